@@ -1,0 +1,41 @@
+#include "base/android_log.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <utility>
+
+#ifdef __ANDROID__
+extern "C" int __android_log_write(int priority, const char* tag, const char* text);
+#endif
+
+namespace base {
+namespace {
+
+AndroidLogListener& Listener() {
+  static auto* listener = new AndroidLogListener;  // outlives every static destructor that logs
+  return *listener;
+}
+
+}  // namespace
+
+void SetAndroidLogListener(AndroidLogListener listener) { Listener() = std::move(listener); }
+
+void AndroidLog(int priority, const char* tag, const char* text) {
+  if (Listener()) return Listener()(priority, tag, text);
+#ifdef __ANDROID__
+  __android_log_write(priority, tag, text);
+#else
+  std::fprintf(stderr, "%s: %s", tag, text);
+#endif
+}
+
+void AndroidLogPrint(int priority, const char* tag, const char* format, ...) {
+  char text[1024];
+  va_list values;
+  va_start(values, format);
+  std::vsnprintf(text, sizeof text, format, values);
+  va_end(values);
+  AndroidLog(priority, tag, text);
+}
+
+}  // namespace base

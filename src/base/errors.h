@@ -1,0 +1,29 @@
+// The exceptions by which the face classes and the model store report a failure. The guard of the C interface turns
+// them into result codes.
+#pragma once
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+
+namespace kvsdk::core {
+
+class CV_Common_DEV_Exception : public std::runtime_error {
+ public:
+  explicit CV_Common_DEV_Exception(int code) : CV_Common_DEV_Exception(std::string(), code) {}
+  CV_Common_DEV_Exception(const std::string& message, int code) : std::runtime_error(message), code(code) {}
+
+  int32_t code;  // never 0
+};
+
+class CV_Common_Exception : public CV_Common_DEV_Exception {
+ public:
+  using CV_Common_DEV_Exception::CV_Common_DEV_Exception;
+};
+
+class unimplement : public CV_Common_DEV_Exception {
+ public:
+  using CV_Common_DEV_Exception::CV_Common_DEV_Exception;
+};
+
+}  // namespace kvsdk::core
