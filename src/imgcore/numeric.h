@@ -1,0 +1,23 @@
+// Bytes and rows, for all image algorithms.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+namespace imgcore {
+
+// Row `row` of a plane. The stride counts values of T.
+template <class T>
+constexpr T* Row(T* data, ptrdiff_t stride, ptrdiff_t row) {
+  return data + row * stride;
+}
+
+constexpr uint8_t ClampToByte(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
+
+// Rounded to the nearest, halves up; 0 for not-a-number.
+constexpr uint8_t RoundToByte(float value) {
+  return value > 0 ? (value < 255 ? static_cast<uint8_t>(value + 0.5f) : 255) : 0;
+}
+
+}  // namespace imgcore
