@@ -1,0 +1,84 @@
+// Every hand-written ARMv8 kernel, by family. They are leaves: no checks, no memory of their own, no state. All data
+// are floats; the caller keeps the conditions on the counts. A form named _first writes its output, the others add to
+// it.
+#pragma once
+
+#include <cstdint>
+
+#include "base/visibility.h"
+
+extern "C" {
+
+// Matrix products over packed panels ----------------------------------------------------------------------------------
+
+// Y = W * X, or Y += W * X, on tensors in blocks of four channels: a holds panels of 12, 8 or 4 output channels, b k
+// channels by n columns, c m channels by n columns. The number after n is n modulo 7, 10 or 15 (or the whole block).
+using SgemmDirectKernelFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k);
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m12n7_first, sgemm_direct_kernel_armv8_m12n7;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m12n6_first, sgemm_direct_kernel_armv8_m12n6;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m12n5_first, sgemm_direct_kernel_armv8_m12n5;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m12n4_first, sgemm_direct_kernel_armv8_m12n4;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m12n3_first, sgemm_direct_kernel_armv8_m12n3;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m12n2_first, sgemm_direct_kernel_armv8_m12n2;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m12n1_first, sgemm_direct_kernel_armv8_m12n1;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n10_first, sgemm_direct_kernel_armv8_m8n10;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n9_first, sgemm_direct_kernel_armv8_m8n9;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n8_first, sgemm_direct_kernel_armv8_m8n8;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n7_first, sgemm_direct_kernel_armv8_m8n7;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n6_first, sgemm_direct_kernel_armv8_m8n6;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n5_first, sgemm_direct_kernel_armv8_m8n5;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n4_first, sgemm_direct_kernel_armv8_m8n4;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n3_first, sgemm_direct_kernel_armv8_m8n3;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n2_first, sgemm_direct_kernel_armv8_m8n2;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m8n1_first, sgemm_direct_kernel_armv8_m8n1;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n15_first, sgemm_direct_kernel_armv8_m4n15;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n14_first, sgemm_direct_kernel_armv8_m4n14;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n13_first, sgemm_direct_kernel_armv8_m4n13;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n12_first, sgemm_direct_kernel_armv8_m4n12;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n11_first, sgemm_direct_kernel_armv8_m4n11;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n10_first, sgemm_direct_kernel_armv8_m4n10;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n9_first, sgemm_direct_kernel_armv8_m4n9;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n8_first, sgemm_direct_kernel_armv8_m4n8;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n7_first, sgemm_direct_kernel_armv8_m4n7;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n6_first, sgemm_direct_kernel_armv8_m4n6;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n5_first, sgemm_direct_kernel_armv8_m4n5;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n4_first, sgemm_direct_kernel_armv8_m4n4;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n3_first, sgemm_direct_kernel_armv8_m4n3;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n2_first, sgemm_direct_kernel_armv8_m4n2;
+CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n1_first, sgemm_direct_kernel_armv8_m4n1;
+
+// C = A * B, or C += A * B, in tiles of 8 rows by 10 columns with a tail of 4 rows, 6 or 4 columns. The _a53 forms give
+// the same bits on a schedule for in-order cores; the _tg forms compute tails only.
+using SgemmSmallKernelFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k);
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n10, sgemm_small_kernel_armv8_m8n10_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n10_a53, sgemm_small_kernel_armv8_m8n10_a53_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n6, sgemm_small_kernel_armv8_m8n6_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n6_a53, sgemm_small_kernel_armv8_m8n6_a53_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n4_, sgemm_small_kernel_armv8_m8n4_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n4_a53, sgemm_small_kernel_armv8_m8n4_a53_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m4n10, sgemm_small_kernel_armv8_m4n10_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m4n10_a53, sgemm_small_kernel_armv8_m4n10_a53_first;
+CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n6_tg, sgemm_small_kernel_armv8_m8n4_tg;
+
+// C = A * B in tiles of 8 or 4 rows by 12 columns, for any depth from 2 on: `even` steps and a rest of 0 or 1.
+using SgemmCto4cKernelFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t even,
+                                int64_t rest);
+CVFACE_EXPORT SgemmCto4cKernelFn sgemm_small_kernel_armv8_m8n12_cto4c, sgemm_small_kernel_armv8_m4n12_cto4c;
+
+// C += A * B in row-major tiles of 8 rows by 12 columns. The numbers count the vectors of the last rows and columns.
+using SgemmNchwKernelFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k);
+CVFACE_EXPORT SgemmNchwKernelFn vrk3_sgemm_nchw_kernel_armv8_m2n3, vrk3_sgemm_nchw_kernel_armv8_m2n2,
+    vrk3_sgemm_nchw_kernel_armv8_m2n1;
+CVFACE_EXPORT SgemmNchwKernelFn vrk3_sgemm_nchw_kernel_armv8_m1n3, vrk3_sgemm_nchw_kernel_armv8_m1n2,
+    vrk3_sgemm_nchw_kernel_armv8_m1n1;
+
+// The same kernels under the names of the operator library, with 32-bit counts.
+using SgemmTileKernelFn = void(const float* a, const float* b, float* c, int32_t m, int32_t n, int32_t k);
+CVFACE_EXPORT SgemmTileKernelFn sgemm_small_kernel_armv8_m8n12, sgemm_small_kernel_armv8_m8n8,
+    sgemm_small_kernel_armv8_m8n4;
+CVFACE_EXPORT SgemmTileKernelFn sgemm_small_kernel_armv8_m4n12, sgemm_small_kernel_armv8_m4n8,
+    sgemm_small_kernel_armv8_m4n4;
+
+// Depthwise and direct convolutions -----------------------------------------------------------------------------------
+
+}  // extern "C"
