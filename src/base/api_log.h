@@ -13,4 +13,20 @@ void SetApiLogEverything(bool everything);
 __attribute__((format(printf, 5, 6))) void WriteApiLog(int level, const char* file, const char* function, int line,
                                                        const char* format, ...);
 
+// The lines of one function: log(1, "format", values...). The line number is that of the call, or given: {1, 360}.
+class ApiLog {
+ public:
+  struct Level {
+    int level, line;
+    constexpr Level(int level, int line = __builtin_LINE()) : level(level), line(line) {}
+  };
+
+  constexpr ApiLog(const char* file, const char* function) : file_(file), function_(function) {}
+  __attribute__((format(printf, 3, 4))) void operator()(Level level, const char* format, ...) const;
+
+ private:
+  const char* file_;
+  const char* function_;
+};
+
 }  // namespace base
