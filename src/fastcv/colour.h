@@ -1,0 +1,92 @@
+// Colour conversions of whole images.
+//
+// Each conversion has a kernel (`arm...`) over raw rows, which is exported and checks nothing, and an entry point over
+// headers, which checks everything before it calls the kernel once. Strides of kernels count values of the element
+// type. The template arguments are element type and channels of the input, then of the output.
+#pragma once
+
+#include <algorithm>
+
+#include "base/visibility.h"
+#include "fastcv/mat.h"
+
+namespace QMT::fastcv {
+
+// How the sizes of two headers have to fit. Of a YUV image and a colour image, the colour image has the fewer rows.
+using SizeRule = bool (*)(const Mat& src, const Mat& dst);
+bool SameSize(const Mat& src, const Mat& dst);
+bool ColourToNv(const Mat& src, const Mat& dst);
+bool NvToColour(const Mat& src, const Mat& dst);
+bool ColourToI420(const Mat& src, const Mat& dst);
+bool I420ToColour(const Mat& src, const Mat& dst);
+
+template <class Tin, class Tout>
+using ImageKernel = void(int height, int width, int inStride, const Tin* in, int outStride, Tout* out);
+
+// Without a kernel the checks run and the answer is kNotImplemented.
+template <class Tin, int Cin, class Tout, int Cout>
+Status ConvertImage(const Mat& src, Mat* dst, SizeRule fits, ImageKernel<Tin, Tout>* kernel) {
+  if (!dst) return kInvalidArgument;
+  if (!src.dims || !dst->dims) return kNotInitialised;
+  if (!src.data || !dst->data) return kInvalidArgument;
+  if (!HoldsRow<Tin>(src, int64_t{Cin} * src.cols) || !HoldsRow<Tout>(*dst, int64_t{Cout} * dst->cols)) {
+    return kInvalidArgument;
+  }
+  if (!fits(src, *dst)) return kInvalidArgument;
+  if (!kernel) return kNotImplemented;
+  kernel(std::min(src.rows, dst->rows), src.cols, static_cast<int>(ElementStride<Tin>(src)),
+         reinterpret_cast<const Tin*>(src.data), static_cast<int>(ElementStride<Tout>(*dst)),
+         reinterpret_cast<Tout*>(dst->data));
+  return kOk;
+}
+
+#define FASTCV_CONVERSION(entry, kernel, rule)                                                             \
+  template <class Tin, int Cin, class Tout, int Cout>                                                      \
+  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* in, int outStride, Tout* out); \
+  template <class Tin, int Cin, class Tout, int Cout>                                                      \
+  Status entry(const Mat& src, Mat* dst) {                                                                 \
+    return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, rule, kernel<Tin, Cin, Tout, Cout>);               \
+  }
+
+FASTCV_CONVERSION(BGR2BGRAImage, armBGR2BGRAImage, SameSize)
+FASTCV_CONVERSION(BGRA2BGRImage, armBGRA2BGRImage, SameSize)
+FASTCV_CONVERSION(BGR2RGBImage, armBGR2RGBImage, SameSize)
+FASTCV_CONVERSION(BGR2ABGRImage, armBGR2ABGRImage, SameSize)
+FASTCV_CONVERSION(GRAY2BGRImage, armGRAY2BGRImage, SameSize)
+FASTCV_CONVERSION(BGR2GRAYImage, armBGR2GRAYImage, SameSize)
+FASTCV_CONVERSION(RGB2GRAYImage, armRGB2GRAYImage, SameSize)
+FASTCV_CONVERSION(ABGR2GRAYImage, armABGR2GRAYImage, SameSize)
+FASTCV_CONVERSION(RGB5652GRAYImage, armRGB5652GRAYImage, SameSize)
+FASTCV_CONVERSION(RGB5652BGRImage, armRGB5652BGRImage, SameSize)
+FASTCV_CONVERSION(BGR2LABImage, armBGR2LABImage, SameSize)
+FASTCV_CONVERSION(LAB2BGRImage, armLAB2BGRImage, SameSize)
+FASTCV_CONVERSION(BGR2YCrCbImage, armBGR2YCrCbImage, SameSize)
+FASTCV_CONVERSION(YCrCb2BGRImage, armYCrCb2BGRImage, SameSize)
+FASTCV_CONVERSION(BGR2HSVImage, armBGR2HSVImage, SameSize)
+FASTCV_CONVERSION(HSV2BGRImage, armHSV2BGRImage, SameSize)
+FASTCV_CONVERSION(BGR2NV21Image, armBGR2NV21Image, ColourToNv)
+FASTCV_CONVERSION(RGB2NV21Image, armRGB2NV21Image, ColourToNv)
+FASTCV_CONVERSION(BGR2NV12Image, armBGR2NV12Image, ColourToNv)
+FASTCV_CONVERSION(RGB2NV12Image, armRGB2NV12Image, ColourToNv)
+FASTCV_CONVERSION(NV212BGRImage, armNV212BGRImage, NvToColour)
+FASTCV_CONVERSION(NV212RGBImage, armNV212RGBImage, NvToColour)
+FASTCV_CONVERSION(NV122BGRImage, armNV122BGRImage, NvToColour)
+FASTCV_CONVERSION(NV122RGBImage, armNV122RGBImage, NvToColour)
+FASTCV_CONVERSION(BGR2I420Image, armBGR2I420Image, ColourToI420)
+FASTCV_CONVERSION(RGB2I420Image, armRGB2I420Image, ColourToI420)
+FASTCV_CONVERSION(I4202BGRImage, armI4202BGRImage, I420ToColour)
+FASTCV_CONVERSION(I4202RGBImage, armI4202RGBImage, I420ToColour)
+FASTCV_CONVERSION(YUV2GRAYImage, armYUV2GRAYImage, I420ToColour)
+#undef FASTCV_CONVERSION
+
+// These two check their headers and answer kNotImplemented.
+template <class Tin, int Cin, class Tout, int Cout>
+Status RGB2BGRImage(const Mat& src, Mat* dst) {
+  return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, SameSize, nullptr);
+}
+template <class Tin, int Cin, class Tout, int Cout>
+Status GRAY2RGBImage(const Mat& src, Mat* dst) {
+  return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, SameSize, nullptr);
+}
+
+}  // namespace QMT::fastcv
