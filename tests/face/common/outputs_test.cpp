@@ -1,0 +1,36 @@
+#include "face/common/outputs.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "base/errors.h"
+
+TEST(Outputs, FloatsRefusesShortBlobs) {
+  float values[6]{};
+  EXPECT_EQ(kvsdk::Floats(protector::ShadowBlob(values, 1, 2, 3, 1), 6), values);
+  const protector::ShadowBlob refused[] = {{}, {values, 1, 2, 3, 1}, {values, 1, 7, 1, 1, sdk_cv::ELEMENT_TYPE_UINT8}};
+  for (const auto& blob : refused) {
+    try {
+      kvsdk::Floats(blob, 7);
+      ADD_FAILURE() << blob.count;
+    } catch (const kvsdk::core::CV_Common_Exception& error) {
+      EXPECT_EQ(error.code, -4);
+    }
+  }
+}
+
+TEST(Outputs, BestClass) {
+  const struct {
+    std::vector<float> scores;
+    int index;
+    float probability;
+  } cases[] = {{{}, 0, 0}, {{3}, 0, 1}, {{0, 2, 2, -1000}, 1, 0.468311f}, {{1000, 0}, 0, 1}};
+  for (const auto& row : cases) {
+    const auto [index, probability] = kvsdk::BestClass(row.scores);
+    EXPECT_EQ(index, row.index);
+    EXPECT_NEAR(probability, row.probability, 1e-6);
+  }
+  EXPECT_FALSE(kvsdk::BestClass(std::vector<float>{1, NAN}).probability > 0);
+}
