@@ -46,7 +46,7 @@ template <class Params>
 int ReadParams(const uint32_t* words, uint32_t bytes, Params* params) {
   static_assert(std::is_trivially_copyable_v<Params> && sizeof(Params) % 4 == 0);
   if (bytes < sizeof(Params)) return kInvalidData;
-  std::memcpy(params, words, sizeof(Params));
+  std::memcpy(static_cast<void*>(params), words, sizeof(Params));
   return kOk;
 }
 

@@ -1,0 +1,96 @@
+#include "runtime/kernels/convolution.h"
+
+#include "runtime/kernels/gemm_direct.h"
+
+namespace vrk {
+
+using enum Place;
+using enum Dilation;
+using enum BorderWord;
+
+// Tuning words, place, alignment, dilation; fits, weight bytes, pack, scratch bytes; border word, runs.
+// clang-format off
+constexpr ConvMember
+    kConvGemmDirect = {0, kArena, 64, kNone,
+                       GemmDirectFits, GemmDirectWeightSize, GemmDirectPackWeights, nullptr,
+                       kUnread, {{GemmDirectForward, GemmDirectForwardRelu, GemmDirectForwardRelu6}}};
+// clang-format on
+
+int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
+  // The tuning words, the indices of weights and bias, and perhaps a last word: weights are raw.
+  const uint32_t more = sizeof(ConvWords) / 4, count = bytes / 4, needed = more + member_.tuning_words + 2;
+  if (count < needed) return kInvalidData;
+  ConvShape& s = shape_;
+  ReadParams<ConvWords>(words, bytes, &s);
+  std::memcpy(s.tuning, words + more, 4 * member_.tuning_words);
+  pack_ = count > needed && words[needed];
+
+  for (int32_t one_or_more :
+       {s.kernel_h, s.kernel_w, s.stride_h, s.stride_w, s.dilation_h, s.dilation_w, s.group, s.outputs})
+    if (one_or_more < 1) return kInvalidData;
+  for (int i = 0; i < member_.tuning_words; ++i)
+    if (s.tuning[i] < 1) return kInvalidData;
+  for (int32_t pad : {s.pad_h, s.pad_w})
+    if (pad < 0 || pad >= 1 << 15) return kInvalidData;
+  s.c = static_cast<int32_t>(Input().dims[1]);
+  if (s.c % s.group || s.outputs % s.group) return kInvalidData;
+  if (member_.dilation == kNone && ((s.kernel_h > 1 && s.dilation_h > 1) || (s.kernel_w > 1 && s.dilation_w > 1)))
+    return kInvalidData;
+
+  const bool arena = member_.place == kArena;
+  stored_weights_ = runtime().GetConstantFloatEx(words[needed - 2], arena || pack_);
+  stored_bias_ = runtime().GetConstantFloatEx(words[needed - 1], arena);
+  int64_t raw = s.outputs;
+  for (int32_t factor : {s.GroupInputs(), s.kernel_h, s.kernel_w})
+    if ((raw *= factor) > kMaxElements) return kInvalidData;
+  if (!member_.fits(s) || !stored_weights_.data || !stored_bias_.data || stored_bias_.count < uint32_t(s.outputs))
+    return kInvalidData;
+  if (pack_ ? stored_weights_.count < raw : stored_weights_.count * 4ull < member_.weight_bytes(s)) return kInvalidData;
+  if (arena) {
+    runtime().ReserveArena(member_.weight_bytes(s), member_.alignment);
+    runtime().ReserveArena(s.outputs * 4ull, 64);
+  }
+  return kOk;
+}
+
+int ConvKernel::Reshape() {
+  ConvShape& s = shape_;
+  const auto [n, c, h, w] = Input().dims;
+  const auto extent = [&](int64_t in, int64_t kernel, int64_t pad, int64_t stride, int64_t dilation) {
+    const int64_t room = in + 2 * pad - ((kernel - 1) * dilation + 1);
+    const bool no_mirror = member_.run[kMirroredBorder][0] && s.border == kMirroredBorder && pad >= in;
+    return room < 0 || no_mirror ? 0 : room / stride + 1;  // no extent: kBadShape
+  };
+  const int64_t out_h = extent(h, s.kernel_h, s.pad_h, s.stride_h, s.dilation_h);
+  const int64_t out_w = extent(w, s.kernel_w, s.pad_w, s.stride_w, s.dilation_w);
+  if (int status = Output().SetDims(n, s.outputs, out_h, out_w)) return status;
+  s.n = n, s.h = h, s.w = w, s.out_h = out_h, s.out_w = out_w;
+  return kOk;
+}
+
+int ConvKernel::Prepare() {
+  const bool arena = member_.place == kArena;
+  const uint64_t size = member_.weight_bytes(shape_);
+  if (pack_) {
+    float* packed = static_cast<float*>(arena ? runtime().AllocateFromArena(size, member_.alignment)
+                                              : base::AlignedMalloc(size, member_.alignment));
+    if (!packed) return kNoMemory;
+    if (!arena) own_weights_.reset(packed);
+    member_.pack(shape_, stored_weights_.data, packed);
+    weights_ = packed;
+  } else {
+    weights_ = arena ? static_cast<float*>(runtime().CopyToArena(stored_weights_.data, size, member_.alignment))
+                     : stored_weights_.data;
+  }
+  bias_ = arena ? static_cast<float*>(runtime().CopyToArena(stored_bias_.data, shape_.outputs * 4ull, 64))
+                : stored_bias_.data;
+  return weights_ && bias_ ? kOk : kNoMemory;
+}
+
+int ConvKernel::Execute() {
+  const uint32_t border = member_.border_word == kRead ? shape_.border : kZeroBorder, activation = shape_.activation;
+  const ConvRun run = border < 2 && activation < 3 ? member_.run[border][activation] : nullptr;
+  return run ? run(shape_, {Input().Data(), weights_, bias_, Scratch(), Output().Data()}) : kRejectedValue;
+}
+
+}  // namespace vrk
