@@ -161,6 +161,19 @@ typedef struct cv_face_segment_t {
   float offset_x, offset_y;
 } cv_face_segment_t;
 
+/* ---- The library ------------------------------------------------------------------------------------------------ */
+
+/* A constant text such as "v6.11.10-vrk". */
+CV_FACE_API const char* cv_face_get_version(void);
+
+/* Logs every call (1) or only failures (0, the default) to the Android log, elsewhere to standard error. */
+CV_FACE_API void cv_face_open_log(uint8_t on);
+
+/* Write the built-in models of the detector, of the tracker, or of both to the log. */
+CV_FACE_API void cv_face_detector_info(void);
+CV_FACE_API void cv_face_track_info(void);
+CV_FACE_API void cv_face_algorithm_info(void);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,67 @@
+// The door of the C interface: one guard around every exported function, handles that know their kind, the locks.
+#pragma once
+
+#include <mutex>
+#include <new>
+#include <type_traits>
+
+#include "base/api_log.h"
+#include "base/errors.h"
+#include "cv_face.h"
+
+// Runs the body of an exported function. Nothing that is thrown inside gets out; `unknown` is the code for what has
+// none of its own: CV_E_MODEL_FAILED in create functions.
+template <class Body>
+std::invoke_result_t<Body> Guard(Body body, cv_result_t unknown = CV_E_OPERATION_FAILED) noexcept {
+  using Result = std::invoke_result_t<Body>;
+  const auto answer = [](cv_result_t code) {
+    if constexpr (!std::is_void_v<Result>) return Result{code};
+  };
+  try {
+    return body();
+  } catch (const kvsdk::core::CV_Common_DEV_Exception& error) {
+    return answer(error.code ? error.code : static_cast<cv_result_t>(CV_E_OPERATION_FAILED));
+  } catch (const std::bad_alloc&) {
+    return answer(CV_E_OUT_OF_MEMORY);
+  } catch (...) {
+    return answer(unknown);
+  }
+}
+
+// Every handle record derives from this and names its kind: static constexpr HandleKind kKind.
+enum class HandleKind : uint32_t { kDetector = 1, kTracker, kSegmentation };
+
+struct HandleBase {
+  explicit HandleBase(HandleKind kind) : kind(kind) {}
+
+  const HandleKind kind;
+  std::mutex mutex;
+};
+
+// Null for a null handle and for one of another kind.
+template <class Handle>
+Handle* FromHandle(cv_handle_t handle) {
+  auto* base = static_cast<HandleBase*>(handle);
+  return base && base->kind == Handle::kKind ? static_cast<Handle*>(base) : nullptr;
+}
+
+// Held by the create functions of the tracker and the segmentation, and while a mouth is cut out.
+extern constinit std::mutex face_sdk_mutex;
+
+class lockHelper {
+ public:
+  explicit lockHelper(std::mutex& mutex) : mutex_(mutex) {
+    mutex_.lock();
+    Log("lockHelper")({1, 8}, "FACE_SDK handle locked >>>>>>>>>>>>>>>>>>>>\n");
+  }
+  ~lockHelper() {
+    mutex_.unlock();
+    Log("~lockHelper")({1, 9}, "FACE_SDK handle unlock >>>>>>>>>>>>>>>>>>>>\n");
+  }
+  lockHelper(const lockHelper&) = delete;
+
+ private:
+  static base::ApiLog Log(const char* function) { return {"face_lock_helper", function}; }
+
+  std::mutex& mutex_;
+};
