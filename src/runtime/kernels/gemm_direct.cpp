@@ -1,8 +1,10 @@
 #include "runtime/kernels/gemm_direct.h"
 
-#include <algorithm>
-#include <cmath>
+#include <arm_neon.h>
 
+#include <limits>
+
+#include "kernels/asm/armv8_kernels.h"
 #include "kernels/panels.h"
 
 namespace vrk {
@@ -15,30 +17,26 @@ int64_t Depth(const ConvShape& s) { return base::RoundUp(s.GroupInputs(), 4); }
 // The first band has 12 rows where that avoids a band of 4.
 int64_t FirstBand(int64_t rows) { return rows > 4 && rows % 8 == 4 ? 12 : 0; }
 
+// The kernels add the bias and cut off below; ReLU6 also cuts off above.
 template <Activation kActivation>
 int Forward(const ConvShape& s, const ConvData& d) {
-  const int64_t rows = Rows(s), depth = Depth(s), pixels = s.Pixels();
-  for (int64_t image = 0; image < s.n; ++image)
-    for (int64_t group = 0; group < s.group; ++group) {
-      const float* in = d.in + (image * s.group + group) * depth * pixels;
-      float* out = d.out + (image * s.group + group) * rows * pixels;
-      const float* weights = d.weights + group * rows * depth;
-      for (int64_t row = 0; row < rows;) {
-        const int64_t band = row < FirstBand(rows) ? 12 : rows == 4 ? 4 : 8;
-        for (int64_t r = 0; r < band; ++r)
-          for (int64_t p = 0; p < pixels; ++p) {
-            float sum = weights[r] * in[4 * p];
-            for (int64_t k = 1; k < depth; ++k)
-              sum = std::fma(weights[k * band + r], in[(k / 4 * pixels + p) * 4 + k % 4], sum);
-            sum += d.bias[group * rows + row + r];
-            if (kActivation != kNoActivation) sum = std::max(sum, 0.0f);
-            if (kActivation == kRelu6) sum = std::min(sum, 6.0f);
-            out[((row + r) / 4 * pixels + p) * 4 + r % 4] = sum;
-          }
-        weights += band * depth;
-        row += band;
-      }
+  const int64_t rows = Rows(s), depth = Depth(s), pixels = s.Pixels(), first = FirstBand(rows);
+  const float lowest = kActivation == kNoActivation ? -std::numeric_limits<float>::infinity() : 0.0f;
+  const float* in = d.in;
+  float* out = d.out;
+  for (int64_t image = 0; image < s.n; ++image) {
+    const float *weights = d.weights, *bias = d.bias;
+    for (int group = 0; group < s.group; ++group) {
+      if (first) sgemm_direct_m12_bias(weights, in, out, first, pixels, depth, bias, lowest);
+      const auto rest = rows == 4 ? sgemm_direct_m4_bias : sgemm_direct_m8_bias;
+      if (rows > first)
+        rest(weights + first * depth, in, out + first * pixels, rows - first, pixels, depth, bias + first, lowest);
+      if (kActivation == kRelu6)
+        for (float *end = out + rows * pixels, *at = out; at < end; at += 4)
+          vst1q_f32(at, vminq_f32(vld1q_f32(at), vdupq_n_f32(6)));
+      in += depth * pixels, out += rows * pixels, weights += rows * depth, bias += rows;
     }
+  }
   return kOk;
 }
 
