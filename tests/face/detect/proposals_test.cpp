@@ -1,0 +1,235 @@
+#include "face/detect/proposals.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "base/android_log.h"
+#include "face/detect/fake_net.h"
+
+using namespace kvsdk::detection;
+using testing::ElementsAre;
+using testing::FloatNear;
+
+namespace {
+
+// Maps of one level with one anchor per cell, in which nothing is found yet.
+struct Maps {
+  int width, height, classes;
+  std::vector<float> scores = std::vector<float>(width * height * classes);
+  std::vector<float> deltas = std::vector<float>(width * height * 4);
+
+  void Set(int x, int y, int score_channel, float score, std::array<float, 4> delta = {}) {
+    scores[(score_channel * height + y) * width + x] = score;
+    for (int k = 0; k < 4; ++k) deltas[(k * height + y) * width + x] = delta[k];
+  }
+  protector::ShadowBlob Scores() const { return Blob({1, classes, height, width}, scores); }
+  protector::ShadowBlob Deltas() const { return Blob({1, 4, height, width}, deltas); }
+};
+
+VostrelParameters OneLevel() {
+  VostrelParameters params;
+  params.stride_x = params.stride_y = {16};
+  params.anchors = {{{0, 0, 15, 15}}};
+  params.rpn_pre_topk = params.rpn_aft_topk = 10;
+  params.rpn_thres = 0.5f;
+  params.rpn_nms = 0.4f;
+  return params;
+}
+
+VostrelParameters TwoLevels() {
+  VostrelParameters params = OneLevel();
+  params.rpn_output_name = {{"s0", "b0"}, {"s1", "b1"}};
+  params.rpn_output_num = 2;
+  params.stride_x = params.stride_y = {8, 16};
+  params.anchors = {{{0, 0, 9, 9}}, {{0, 0, 19, 19}}};
+  return params;
+}
+
+FakeNet Named(const Maps& first, const Maps& second) {
+  FakeNet net;
+  net.named = {{"s0", first.Scores()}, {"b0", first.Deltas()}, {"s1", second.Scores()}, {"b1", second.Deltas()}};
+  return net;
+}
+
+void ExpectBox(const Box& box, float left, float top, float right, float bottom) {
+  EXPECT_THAT(
+      (std::vector{box.left, box.top, box.right, box.bottom}),
+      ElementsAre(FloatNear(left, 1e-3), FloatNear(top, 1e-3), FloatNear(right, 1e-3), FloatNear(bottom, 1e-3)));
+}
+
+template <class Call>
+void ExpectPackageError(Call call, const char* what) {
+  try {
+    call();
+    ADD_FAILURE() << what;
+  } catch (const kvsdk::core::CV_Common_Exception& error) {
+    EXPECT_EQ(error.code, -4) << what;
+  }
+}
+
+constexpr float kLn2 = 0.693147181f;
+constexpr BoxSizes kSizes{640, 480, 320, 240};
+
+}  // namespace
+
+TEST(Proposals, OneLevel) {
+  Maps maps{20, 15, 2};
+  maps.Set(5, 4, 1, 0.9f, {0.25f, -0.5f, kLn2, 0});
+  maps.Set(0, 0, 1, NAN);
+  maps.Set(1, 0, 0, 1);  // a background
+  Outputs outputs{maps.Deltas(), maps.Scores()};
+  std::vector<std::string> lines;
+  base::SetAndroidLogListener([&](int, const char*, const char* text) { lines.push_back(text); });
+  VostrelParameters params = OneLevel();
+  std::vector<DetectionRecord> faces = RpnPost(params, outputs, kSizes);
+  base::SetAndroidLogListener(nullptr);
+  ASSERT_EQ(faces.size(), 1u);
+  ExpectBox(faces[0], 151.235f, 111.230f, 213.332f, 141.293f);
+  EXPECT_EQ(faces[0].score, 0.9f);
+  EXPECT_EQ(faces[0].orientation, -1);
+  ASSERT_EQ(lines.size(), 10u);
+  EXPECT_THAT(lines[0], testing::HasSubstr("score[00] = 0.9"));
+
+  std::vector<float> groups(4 * 20 * 15);
+  groups[(1 * 15 + 4) * 20 + 5] = 2;
+  outputs.push_back(Blob({1, 4, 15, 20}, groups));
+  params.rpn_output_orientation = true;
+  EXPECT_EQ(RpnPost(params, outputs, kSizes)[0].orientation, 3);
+
+  params.anchors[0][0][0] = -81;
+  params.rpn_drop_boxes_runoff_image = true;
+  EXPECT_TRUE(RpnPost(params, outputs, kSizes).empty());
+  EXPECT_TRUE(RpnPost(OneLevel(), {}, kSizes).empty());
+  EXPECT_TRUE(RpnPost(OneLevel(), outputs, {640, 480, 1, 240}).empty());
+}
+
+TEST(Proposals, FasterRcnnStaysInTheInput) {
+  Maps maps{20, 15, 2};
+  maps.Set(5, 4, 1, 0.9f);
+  maps.Set(0, 0, 1, 0.5f, {-0.5f, 0, 0, 0});
+  const Outputs outputs{maps.Deltas(), maps.Scores()};
+  VostrelParameters params = OneLevel();
+  std::vector<DetectionRecord> faces = DecodeFasterRCNN(params, outputs, 320, 240);
+  ASSERT_EQ(faces.size(), 2u);
+  ExpectBox(faces[0], 80, 64, 95, 79);
+  ExpectBox(faces[1], 1, 1, 7, 15);
+  params.rpn_drop_boxes_runoff_image = true;
+  EXPECT_EQ(DecodeFasterRCNN(params, outputs, 320, 240).size(), 1u);
+}
+
+TEST(Proposals, AllInOne) {
+  Maps fine{6, 4, 2}, coarse{3, 2, 2};  // the grids differ in size
+  fine.Set(5, 3, 0, 0.5f);
+  fine.Set(5, 3, 1, 0.5f);                     // the first of equal classes
+  coarse.Set(2, 1, 1, 0.8f, {0, 0, kLn2, 0});  // 40 x 20
+  FakeNet net = Named(fine, coarse);
+  VostrelParameters params = TwoLevels();
+  params.all_in_one = true;
+  const BoxSizes same{64, 48, 64, 48};
+  std::vector<DetectionRecord> faces = AllInOnePost(params, net, same);
+  ASSERT_EQ(faces.size(), 2u);
+  ExpectBox(faces[0], 22, 16, 61, 35);
+  ExpectBox(faces[1], 40, 24, 49, 33);
+  EXPECT_EQ(faces[0].orientation, 1);
+  EXPECT_EQ(faces[1].orientation, 0);
+  EXPECT_EQ(faces[0].label, 1);
+  EXPECT_EQ(faces[0].aux_value, -1);
+
+  params.class_map = {{0, 7}, {1, 8}};
+  faces = AllInOnePost(params, net, same);
+  EXPECT_EQ(faces[0].label, 221488);
+  EXPECT_EQ(faces[1].label, 37017);
+  params.keep_label = params.ignore_orientation = true;
+  EXPECT_EQ(AllInOnePost(params, net, same)[0].label, 1);
+  EXPECT_EQ(AllInOnePost(params, net, same)[0].orientation, 0);
+
+  params.equalize_mode = 2;
+  params.rpn_thres_low2 = 0.6f;
+  EXPECT_EQ(AllInOnePost(params, net, same).size(), 1u);
+
+  params.rpn_output_name = {{"s0", "b0", "s0"}, {"s1", "b1", "s1"}};
+  EXPECT_EQ(AllInOnePost(params, net, same)[0].aux_value, 0.8f);
+  EXPECT_EQ(AllInOnePost(params, net, same)[0].aux_index, 1);
+}
+
+TEST(Proposals, MultiLevel) {
+  Maps fine{6, 4, 2}, coarse{3, 2, 2};
+  fine.Set(2, 2, 1, 0.7f);    // 16 16 25 25
+  fine.Set(3, 2, 1, 0.6f);    // 24 16 33 25 touches it
+  coarse.Set(1, 1, 1, 0.9f);  // 16 16 35 35 covers a quarter
+  FakeNet net = Named(fine, coarse);
+  VostrelParameters params = TwoLevels();
+  const BoxSizes same{64, 48, 64, 48};
+  std::vector<DetectionRecord> faces = MultiLevelRpnPost(params, net, same);
+  ASSERT_EQ(faces.size(), 3u);
+  EXPECT_EQ(faces[0].score, 0.9f);
+  params.rpn_nms = 0.2f;
+  ASSERT_EQ(MultiLevelRpnPost(params, net, same).size(), 1u);
+  params.velquorn2 = true;  // levels do not suppress each other
+  faces = MultiLevelRpnPost(params, net, {640, 480, 64, 48});
+  ASSERT_EQ(faces.size(), 3u);
+  ExpectBox(faces[0], 16, 16, 35, 35);  // in the input
+  EXPECT_EQ(faces[0].label, 0);
+  params.rpn_min_proposal_size = 10;
+  EXPECT_EQ(MultiLevelRpnPost(params, net, same).size(), 1u);
+  params.rpn_pre_topk = -1;
+  EXPECT_TRUE(MultiLevelRpnPost(params, net, same).empty());
+}
+
+TEST(Proposals, DecodersOfTheOtherDetector) {
+  Maps maps{20, 15, 2};
+  maps.Set(5, 4, 1, 0.5f);  // not above the threshold
+  maps.Set(8, 4, 1, 0.6f);
+  std::vector<DetectionRecord> faces = ProProposals(OneLevel(), {maps.Deltas(), maps.Scores()}, {320, 240, 320, 240});
+  ASSERT_EQ(faces.size(), 1u);
+  ExpectBox(faces[0], 128, 64, 143, 79);
+
+  Maps fine{6, 4, 2}, coarse{3, 2, 2};
+  fine.Set(2, 2, 0, 0.5f);
+  coarse.Set(1, 1, 1, 0.9f);  // contains it
+  FakeNet net = Named(fine, coarse);
+  VostrelParameters params = TwoLevels();
+  params.det_nms = 0.99f;
+  faces = ProAllInOne(params, net, {64, 48, 64, 48});
+  ASSERT_EQ(faces.size(), 1u);
+  EXPECT_EQ(faces[0].label, 1);
+  EXPECT_EQ(faces[0].orientation, 1);
+}
+
+TEST(Proposals, BrokenPackages) {
+  const Maps maps{6, 4, 2}, small{6, 3, 2};
+  const BoxSizes same{64, 48, 64, 48};
+  const struct {
+    const char* what;
+    void (*damage)(VostrelParameters&);
+  } cases[] = {
+      {"no stride for a level", [](VostrelParameters& params) { params.stride_x.pop_back(); }},
+      {"no anchors for a level", [](VostrelParameters& params) { params.anchors.pop_back(); }},
+      {"fewer anchors than the first level", [](VostrelParameters& params) { params.anchors[1].clear(); }},
+      {"an anchor of three numbers", [](VostrelParameters& params) { params.anchors[0][0].pop_back(); }},
+      {"one name for a level", [](VostrelParameters& params) { params.rpn_output_name[1].pop_back(); }},
+      {"an unknown blob", [](VostrelParameters& params) { params.rpn_output_name[1][0] = "nobody"; }},
+      {"two anchors and maps for one",
+       [](VostrelParameters& params) {
+         params.anchors.assign(2, {2, {0, 0, 9, 9}});
+       }},
+  };
+  for (const auto& [what, damage] : cases) {
+    VostrelParameters params = TwoLevels();
+    damage(params);
+    FakeNet net = Named(maps, maps);
+    ExpectPackageError([&] { AllInOnePost(params, net, same); }, what);
+    ExpectPackageError([&] { MultiLevelRpnPost(params, net, same); }, what);
+  }
+  FakeNet net = Named(maps, maps);
+  net.named["s1"] = small.Scores();
+  ExpectPackageError([&] { AllInOnePost(TwoLevels(), net, same); }, "scores smaller than boxes");
+  ExpectPackageError([&] { RpnPost(OneLevel(), {maps.Deltas()}, same); }, "one output");
+
+  VostrelParameters without = TwoLevels();
+  without.anchors.clear();
+  EXPECT_TRUE(AllInOnePost(without, net, same).empty());
+  without.rpn_output_name.clear();
+  EXPECT_TRUE(MultiLevelRpnPost(without, net, same).empty());
+}
