@@ -161,6 +161,22 @@ typedef struct cv_face_segment_t {
   float offset_x, offset_y;
 } cv_face_segment_t;
 
+/* ---- Image functions -------------------------------------------------------------------------------------------- */
+
+/* They work on single images or on two batches of equal count, in memory that the caller provides. An error found in
+ * the arguments leaves dst as it was. */
+
+/* Converts src to the pixel format of dst; both have the same size. Nearly every pair of GRAY8, 8-bit colour and 4:2:0
+ * formats is served; RGB565, ABGR8888, YUYV and UYVY give GRAY8 and BGR888; GRAY16 gives GRAY8 with its brightness
+ * stretched. CV_E_INVALID_PIXEL_FORMAT for any other pair, CV_E_MODEL_FAILED for a 4:2:0 image with an odd side. */
+CV_FACE_API cv_result_t cv_common_image_color_convert(const cv_image_t* src, cv_image_t* dst);
+
+/* Copies the window rect of src (right and bottom exclusive), which has the size of dst. Same pixel format. */
+CV_FACE_API cv_result_t cv_common_image_size_crop(const cv_image_t* src, const cv_rect_t* rect, cv_image_t* dst);
+
+/* Frees an image record, with its pixels, that the library has allocated. Null is ignored. */
+CV_FACE_API void cv_common_image_release(cv_image_t* image);
+
 /* ---- The library ------------------------------------------------------------------------------------------------ */
 
 /* A constant text such as "v6.11.10-vrk". */

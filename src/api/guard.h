@@ -2,7 +2,6 @@
 #pragma once
 
 #include <mutex>
-#include <new>
 #include <type_traits>
 
 #include "base/api_log.h"
@@ -19,12 +18,8 @@ std::invoke_result_t<Body> Guard(Body body, cv_result_t unknown = CV_E_OPERATION
   };
   try {
     return body();
-  } catch (const kvsdk::core::CV_Common_DEV_Exception& error) {
-    return answer(error.code ? error.code : static_cast<cv_result_t>(CV_E_OPERATION_FAILED));
-  } catch (const std::bad_alloc&) {
-    return answer(CV_E_OUT_OF_MEMORY);
   } catch (...) {
-    return answer(unknown);
+    return answer(kvsdk::core::ResultOfException(unknown));
   }
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <new>
 #include <stdexcept>
 #include <string>
 
@@ -25,5 +26,18 @@ class unimplement : public CV_Common_DEV_Exception {
  public:
   using CV_Common_DEV_Exception::CV_Common_DEV_Exception;
 };
+
+// The result code for the exception that a catch block is handling; `unknown` for one that carries no code.
+inline int32_t ResultOfException(int32_t unknown) noexcept {
+  try {
+    throw;
+  } catch (const CV_Common_DEV_Exception& error) {
+    return error.code ? error.code : -4;
+  } catch (const std::bad_alloc&) {
+    return -3;
+  } catch (...) {
+    return unknown;
+  }
+}
 
 }  // namespace kvsdk::core

@@ -4,9 +4,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "cv_face.h"
-#include "sdk_cv/types.h"
+#include "sdk_cv/imat.h"
+#include "sdk_framework/image_view.h"
 
 // What an operation that reads pixels asks of a record:
 //   CV_E_INVALID_ARGUMENT      null record or data, unknown device, empty size, stride shorter than a row
@@ -14,12 +16,6 @@
 //   CV_E_MODEL_FAILED          a 4:2:0 image with an odd side
 //   CV_E_OUT_OF_MEMORY         an image above INT32_MAX bytes
 int ExamineImage(const cv_image_t* image);
-
-// Examines the record and calls `visit` once with the typed view of image 0: imgbase::CImageRef<uint8_t>, or the colour
-// views of BGR_888, RGB_888, BGRA_8888 and RGBA_8888. Another format gives CV_E_INVALID_PIXEL_FORMAT; after any code
-// but CV_OK there was no call.
-template <class Visitor>
-int VisitImage(const cv_image_t* image, Visitor&& visit);
 
 // ---- The record ----
 
@@ -30,9 +26,46 @@ int cv_image_allocate_one(int width, int height, int ignored, cv_pixel_format fo
 int cv_image_allocate(int width, int height, cv_pixel_format format, cv_image_t** out);
 void cv_image_release(cv_image_t* image);
 
-// First byte of image `index` of a batch.
+struct ImageDeleter {
+  void operator()(cv_image_t* image) const { cv_image_release(image); }
+};
+using ImagePtr = std::unique_ptr<cv_image_t, ImageDeleter>;
+
+int64_t RowStride(const cv_image_t& image);  // bytes from row to row
+// First byte of image `index` of a batch. Stride 0 means packed rows, here and everywhere in this file.
 uint8_t* cv_image_get_data(const cv_image_t* image, int index);
 
+// Examines the record and calls `visit` once with the typed view of image 0: imgbase::CImageRef<uint8_t>, or the colour
+// views of BGR_888, RGB_888, BGRA_8888 and RGBA_8888. Another format gives CV_E_INVALID_PIXEL_FORMAT; after any code
+// but CV_OK there was no call.
+template <class Visitor>
+int VisitImage(const cv_image_t* image, Visitor&& visit) {
+  if (const int code = ExamineImage(image)) return code;
+  if (image->device != CV_DEVICE_CPU) return CV_E_INVALID_ARGUMENT;
+  const auto call = [&]<class Pixel>(Pixel) {
+    visit(imgbase::ImageRefOf<Pixel>(cv_image_get_data(image, 0), image->width, image->height, image->stride));
+    return int{CV_OK};
+  };
+  switch (image->pixel_format) {
+    case CV_PIX_FMT_GRAY8:
+      return call(uint8_t{});
+    case CV_PIX_FMT_BGR888:
+      return call(imgbase::Pixel_BGR_888{});
+    case CV_PIX_FMT_RGB888:
+      return call(imgbase::Pixel_RGB_888{});
+    case CV_PIX_FMT_BGRA8888:
+      return call(imgbase::Pixel_BGRA_8888{});
+    case CV_PIX_FMT_RGBA8888:
+      return call(imgbase::Pixel_RGBA_8888{});
+    default:
+      return CV_E_INVALID_PIXEL_FORMAT;
+  }
+}
+
+// The other description of the same images. The first throws the code of an image that ExamineImage refuses; the second
+// describes images begin to end - 1, or nothing (null data) when they do not exist or do not lie in one piece.
+sdk_cv::IMat cv_image_to_imat(const cv_image_t* image);
+cv_image_t imat_to_cv_image(const sdk_cv::IMat& imat, int begin, int end);
 sdk_cv::PixelFormat cv_pixel_format_to_sdk_cv(cv_pixel_format format);
 cv_pixel_format sdk_cv_to_cv_pixel_format(sdk_cv::PixelFormat format);
 

@@ -125,6 +125,6 @@ class LimitedArray {
   size_t size_ = 0;
 };
 
-using Dims = LimitedArray<int, 8>;  // extents or byte steps, outermost first
+using DimArray = LimitedArray<int, 8>;  // sizes or byte steps of the dimensions, outermost first
 
 }  // namespace sdk_cv

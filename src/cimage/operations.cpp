@@ -1,0 +1,151 @@
+#include "sdk_cv/operations.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "base/errors.h"
+#include "cimage/image.h"
+
+namespace {
+
+// What the checks of all operations on two images have in common.
+bool HavePixels(const cv_image_t* src, const cv_image_t* dst) { return src && dst && src->data && dst->data; }
+bool SameSize(const cv_image_t* src, const cv_image_t* dst) {
+  return src->width == dst->width && src->height == dst->height;
+}
+bool BatchesFit(const cv_image_t* src, const cv_image_t* dst) {
+  return (src->count <= 1 && dst->count <= 1) || src->count == dst->count;
+}
+bool OnCpu(const cv_image_t* src, const cv_image_t* dst) {
+  return src->device == CV_DEVICE_CPU && dst->device == CV_DEVICE_CPU;
+}
+
+// YUYV and UYVY can be converted and copied; no engine moves their pixels.
+bool IsPackedPairs(const cv_image_t* image) {
+  return image->pixel_format == CV_PIX_FMT_YUYV || image->pixel_format == CV_PIX_FMT_UYVY;
+}
+
+int CountOf(const cv_image_t* image) { return image->count == 0 ? 1 : image->count; }
+
+// Runs an operation of the framework and turns what it throws into a code.
+template <class Operation>
+int Run(const cv_image_t* src, const cv_image_t* dst, Operation operation) {
+  try {
+    const sdk_cv::IMat in = cv_image_to_imat(src);
+    sdk_cv::IMat out = cv_image_to_imat(dst);
+    operation(in, out);
+    return CV_OK;
+  } catch (...) {
+    return kvsdk::core::ResultOfException(CV_E_OPERATION_FAILED);
+  }
+}
+
+// The brightness at two ranks of a 16-bit image becomes 0 and 255. Rows are `stride` bytes apart.
+void StretchGray16(const uint8_t* src, ptrdiff_t src_stride, uint8_t* dst, ptrdiff_t dst_stride, int width,
+                   int height) {
+  const auto value = [&](int x, int y) {
+    uint16_t v;
+    std::memcpy(&v, src + y * src_stride + ptrdiff_t{2} * x, sizeof v);
+    return int{v};
+  };
+  std::vector<int64_t> histogram(65536);
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) ++histogram[value(x, y)];
+  }
+  const int64_t count = int64_t{width} * height, skip = count / 10000;
+  const auto at_rank = [&](int64_t rank) {
+    int v = 0;
+    while (rank >= histogram[v]) rank -= histogram[v++];
+    return v;
+  };
+  const int low = at_rank(skip), high = at_rank(count - 1 - skip);
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      const int v = value(x, y);
+      dst[y * dst_stride + x] = v <= low ? 0 : v >= high ? 255 : (v - low) * 255 / (high - low);
+    }
+  }
+}
+
+}  // namespace
+
+int cv_common_color_convert(const cv_image_t* src, cv_image_t* dst) {
+  if (!HavePixels(src, dst) || !SameSize(src, dst) || !BatchesFit(src, dst)) return CV_E_INVALID_ARGUMENT;
+  if (src->pixel_format == CV_PIX_FMT_GRAY16 && dst->pixel_format == CV_PIX_FMT_GRAY8) {
+    if (!OnCpu(src, dst)) return CV_E_INVALID_ARGUMENT;
+    if (const int code = ExamineImage(src)) return code;
+    if (const int code = ExamineImage(dst)) return code;
+    for (int i = 0; i < CountOf(src); ++i) {
+      StretchGray16(cv_image_get_data(src, i), RowStride(*src), cv_image_get_data(dst, i), RowStride(*dst), src->width,
+                    src->height);
+    }
+    return CV_OK;
+  }
+  const auto from = cv_pixel_format_to_sdk_cv(static_cast<cv_pixel_format>(src->pixel_format));
+  const auto to = cv_pixel_format_to_sdk_cv(static_cast<cv_pixel_format>(dst->pixel_format));
+  if (from != to && !sdk_cv::CanConvert(from, to)) return CV_E_INVALID_PIXEL_FORMAT;
+  return Run(src, dst, [](const sdk_cv::IMat& in, sdk_cv::IMat& out) { sdk_cv::CvtColor(in, out); });
+}
+
+int cv_common_image_resize(const cv_image_t* src, cv_image_t* dst, cv_image_resize_method method) {
+  if (!HavePixels(src, dst)) return CV_E_INVALID_ARGUMENT;
+  if (src->pixel_format != dst->pixel_format) return CV_E_INVALID_PIXEL_FORMAT;
+  if (!BatchesFit(src, dst) || method > CV_IMAGE_RESIZE_AREA) return CV_E_INVALID_ARGUMENT;
+  if (!SameSize(src, dst) && IsPackedPairs(src)) return CV_E_INVALID_PIXEL_FORMAT;
+  const auto interp = method == CV_IMAGE_RESIZE_AREA ? sdk_cv::INTERP_AREA : sdk_cv::INTERP_BILINEAR;
+  return Run(src, dst, [&](const sdk_cv::IMat& in, sdk_cv::IMat& out) { sdk_cv::Resize(in, out, interp); });
+}
+
+int cv_common_image_rotate(const cv_image_t* src, cv_image_t* dst, int degree) {
+  if (!HavePixels(src, dst) || !BatchesFit(src, dst)) return CV_E_INVALID_ARGUMENT;
+  if (src->pixel_format != dst->pixel_format) return CV_E_INVALID_PIXEL_FORMAT;
+  const bool upright = degree == 0 || degree == 180, swaps = degree == 90 || degree == 270;
+  const bool swapped = src->width == dst->height && src->height == dst->width;
+  if (!(upright && SameSize(src, dst)) && !(swaps && swapped)) return CV_E_INVALID_ARGUMENT;
+  if (degree != 0 && IsPackedPairs(src)) return CV_E_INVALID_PIXEL_FORMAT;
+  return Run(src, dst, [&](const sdk_cv::IMat& in, sdk_cv::IMat& out) { sdk_cv::Rotate(in, degree, out); });
+}
+
+int cv_common_image_crop(const cv_image_t* src, const cv_rect_t* rect, cv_image_t* dst) {
+  if (!HavePixels(src, dst) || !rect) return CV_E_INVALID_ARGUMENT;
+  if (src->pixel_format != dst->pixel_format) return CV_E_INVALID_PIXEL_FORMAT;
+  const auto [left, top, right, bottom] = *rect;
+  const bool inside =
+      left >= 0 && top >= 0 && left < right && top < bottom && right <= src->width && bottom <= src->height;
+  if (!BatchesFit(src, dst) || !inside || right - left != dst->width || bottom - top != dst->height) {
+    return CV_E_INVALID_ARGUMENT;
+  }
+  if (!SameSize(src, dst) && IsPackedPairs(src)) return CV_E_INVALID_PIXEL_FORMAT;
+  return Run(src, dst,
+             [&](const sdk_cv::IMat& in, sdk_cv::IMat& out) { sdk_cv::Crop(in, rect->left, rect->top, out); });
+}
+
+int cv_common_image_flip(cv_image_t* image) {
+  if (!image || !image->data) return CV_E_INVALID_ARGUMENT;
+  if (IsPackedPairs(image)) return CV_E_INVALID_PIXEL_FORMAT;
+  return Run(image, image, [](const sdk_cv::IMat&, sdk_cv::IMat& out) { sdk_cv::Flip(out, true); });
+}
+
+int cv_common_split_u16_pairs(const uint16_t* pairs, int width, int height, cv_image_t* odd_out, cv_image_t* even_out) {
+  if (!pairs || !odd_out || !even_out) return CV_E_INVALID_ARGUMENT;
+  if (odd_out->pixel_format != even_out->pixel_format) return CV_E_INVALID_PIXEL_FORMAT;
+  if (odd_out->pixel_format != CV_PIX_FMT_GRAY8 || height < 1 || width < 1) return CV_OK;
+  const cv_image_t* outputs[] = {even_out, odd_out};  // first value, second value
+  for (const cv_image_t* out : outputs) {
+    if (const int code = ExamineImage(out)) return code;
+    if (out->width < width || out->height < height || out->device != CV_DEVICE_CPU) return CV_E_INVALID_ARGUMENT;
+  }
+  for (int i = 0; i < 2; ++i) {
+    for (ptrdiff_t y = 0; y < height; ++y) {
+      const uint16_t* row = pairs + 2 * width * y + i;
+      uint8_t* out = cv_image_get_data(outputs[i], 0) + y * RowStride(*outputs[i]);
+      for (ptrdiff_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>(std::min<int>(row[2 * x], 255));
+    }
+  }
+  return CV_OK;
+}
+
+void cv_common_image_gray16_to_gray8(const uint16_t* src, uint8_t* dst, int count) {
+  if (src && dst && count > 0) StretchGray16(reinterpret_cast<const uint8_t*>(src), 0, dst, 0, count, 1);
+}

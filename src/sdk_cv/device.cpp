@@ -1,0 +1,107 @@
+#include "sdk_cv/device.h"
+
+#include <cstdio>
+#include <cstring>
+#include <new>
+
+#include "base/check.h"
+#include "base/memory.h"
+#include "sdk_cv/imat.h"
+
+namespace sdk_cv {
+namespace {
+
+class SyncObjectCPU : public SyncObject {
+ public:
+  void SyncWrite(const AbstractDeviceContext&, bool write_from_deviceside, bool write_asyncly) override {
+    base::Assert(!write_from_deviceside, "!write_from_deviceside");
+    base::Assert(!write_asyncly, "!write_asyncly");
+  }
+  void Sync(const AbstractDeviceContext&, bool access_from_deviceside) override {
+    base::Assert(!access_from_deviceside, "!access_from_deviceside");
+  }
+};
+
+// Copies the dimensions from `first` inward, as one block from where both sides are dense.
+void CopyElements(const IMat& src, const IMat& dst, const DimArray& dense, size_t first, const uint8_t* from,
+                  uint8_t* to) {
+  const DimArray &steps = src.Steps(), &out_steps = dst.Steps();
+  bool block = true;
+  for (size_t i = first; i < dense.size(); ++i) block = block && steps[i] == dense[i] && out_steps[i] == dense[i];
+  if (block) {
+    std::memmove(to, from, size_t{1} * dense[first] * src.Dim(first));
+    return;
+  }
+  for (int i = 0; i < src.Dim(first); ++i) {
+    if (first + 1 == dense.size()) {
+      std::memmove(to, from, dense[first]);
+    } else {
+      CopyElements(src, dst, dense, first + 1, from, to);
+    }
+    from += steps[first];
+    to += out_steps[first];
+  }
+}
+
+}  // namespace
+
+void DeviceContextCPU::Allocate(Buffer& buffer, size_t bytes) const {
+  void* block = base::AlignedMalloc16(bytes);
+  if (!block) throw std::bad_alloc();
+  buffer = {block, std::shared_ptr<void>(block, base::AlignedFree16)};
+}
+
+std::shared_ptr<SyncObject> DeviceContextCPU::CreateSyncObject(const std::vector<Buffer>&) const {
+  return std::make_shared<SyncObjectCPU>();
+}
+
+void DeviceContextCPU::Copy(const IMat& src, IMat& dst, bool* pending) const {
+  const bool whole = src.Steps() == dst.Steps() && !src.GetRep()->region_ && !dst.GetRep()->region_;
+  const DimArray dense = src.DenseSteps();
+  for (int i = 0; i < src.Number(); ++i) {
+    if (whole) {
+      std::memmove(dst.Data(i), src.Data(i), src.Steps()[0]);
+    } else {
+      CopyElements(src, dst, dense, 1, src.Data(i), dst.Data(i));
+    }
+  }
+  if (pending) *pending = false;
+}
+
+DeviceFactory& DeviceFactory::Instance() {
+  static DeviceFactory factory;
+  return factory;
+}
+
+DeviceFactory::DeviceFactory() {
+  registerDeviceCreator(
+      DEV_CPU, [] { return new DeviceContextCPU; }, "DeviceContextCPU", 10);
+}
+
+void DeviceFactory::registerDeviceCreator(IMatDevice device, const Creator& creator, const std::string& name,
+                                          int priority) {
+  const auto [entry, added] = entries_.try_emplace(device, Entry{priority, name, creator});
+  if (added) return;
+  if (priority <= entry->second.priority) {
+    std::fprintf(stderr, "registerDeviceCreator failed : %s %s\n", DeviceName(device).c_str(), name.c_str());
+    base::Assert(false, "0");
+  }
+  entry->second = {priority, name, creator};
+}
+
+std::unique_ptr<AbstractDeviceContext> DeviceFactory::Create(IMatDevice device) const {
+  const auto entry = entries_.find(device);
+  if (entry == entries_.end()) {
+    std::fprintf(stderr, "device not found : %s\n", DeviceName(device).c_str());
+    base::Assert(false, "0");
+  }
+  return std::unique_ptr<AbstractDeviceContext>(entry->second.creator());
+}
+
+std::string DeviceFactory::DeviceName(IMatDevice device) {
+  constexpr const char* kNames[] = {"DEV_CPU",  "DEV_CUDA",   "DEV_OCL", "DEV_HEXAGON",
+                                    "DEV_CEVA", "DEV_CVFLOW", "DEV_NNIE"};
+  return device >= DEV_CPU && device <= DEV_NNIE ? kNames[device - DEV_CPU] : "DEV_UNKNOW";
+}
+
+}  // namespace sdk_cv

@@ -1,0 +1,52 @@
+// How the planes of an image lie in memory.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "sdk_cv/formats.h"
+#include "sdk_cv/imat.h"
+
+namespace sdk_cv {
+
+struct Plane {
+  int rows, cols;
+  int channels;      // interleaved values per pixel
+  int element_size;  // bytes of a value; 16-bit pixels count as two bytes
+  uint8_t* data;
+  ptrdiff_t step;  // bytes from row to row
+};
+
+// Image i as one plane; a 4:2:0 image as its luma rows followed by the chroma rows.
+inline Plane WholeImage(const IMat& m, int i) {
+  const int size = ElementSize(m.ElemType());
+  const bool pairs = size == 2;
+  return {m.Dim(1), m.Dim(2), m.Dim(3) * (pairs ? 2 : 1), pairs ? 1 : size, m.Data(i), m.Steps()[1]};
+}
+
+struct PlaneList {
+  Plane planes[3];
+  int count;
+  const Plane* begin() const { return planes; }
+  const Plane* end() const { return planes + count; }
+};
+
+// The planes of image i: one of an interleaved image, three of a planar one, luma and chroma of a 4:2:0 image.
+inline PlaneList PlanesOf(const IMat& m, int i) {
+  const PixelLayout layout = InfoOf(m.Format()).layout;
+  const int size = ElementSize(m.ElemType());
+  uint8_t* data = m.Data(i);
+  const ptrdiff_t step = m.Steps()[1];
+  if (layout == PixelLayout::kPlanar) {
+    const auto plane = [&](int k) { return Plane{m.Rows(), m.Cols(), 1, size, data + k * step, m.Steps()[2]}; };
+    return {{plane(0), plane(1), plane(2)}, 3};
+  }
+  if (layout != PixelLayout::kSubsampled) return {{WholeImage(m, i)}, 1};
+  const int rows = m.Rows() / 2, cols = m.Cols() / 2;
+  const Plane luma{m.Rows(), m.Cols(), 1, 1, data, step};
+  uint8_t* chroma = data + m.Rows() * step;
+  if (m.Format() != PIX_FMT_YUV420P) return {{luma, {rows, cols, 2, 1, chroma, step}}, 2};
+  return {{luma, {rows, cols, 1, 1, chroma, step / 2}, {rows, cols, 1, 1, chroma + rows * (step / 2), step / 2}}, 3};
+}
+
+}  // namespace sdk_cv
