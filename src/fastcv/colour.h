@@ -40,12 +40,14 @@ Status ConvertImage(const Mat& src, Mat* dst, SizeRule fits, ImageKernel<Tin, To
   return kOk;
 }
 
-#define FASTCV_CONVERSION(entry, kernel, rule)                                                             \
-  template <class Tin, int Cin, class Tout, int Cout>                                                      \
-  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* in, int outStride, Tout* out); \
-  template <class Tin, int Cin, class Tout, int Cout>                                                      \
-  Status entry(const Mat& src, Mat* dst) {                                                                 \
-    return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, rule, kernel<Tin, Cin, Tout, Cout>);               \
+#define FASTCV_KERNEL(kernel)                         \
+  template <class Tin, int Cin, class Tout, int Cout> \
+  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* in, int outStride, Tout* out);
+#define FASTCV_CONVERSION(entry, kernel, rule)                                               \
+  FASTCV_KERNEL(kernel)                                                                      \
+  template <class Tin, int Cin, class Tout, int Cout>                                        \
+  Status entry(const Mat& src, Mat* dst) {                                                   \
+    return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, rule, kernel<Tin, Cin, Tout, Cout>); \
   }
 
 FASTCV_CONVERSION(BGR2BGRAImage, armBGR2BGRAImage, SameSize)
@@ -77,9 +79,11 @@ FASTCV_CONVERSION(RGB2I420Image, armRGB2I420Image, ColourToI420)
 FASTCV_CONVERSION(I4202BGRImage, armI4202BGRImage, I420ToColour)
 FASTCV_CONVERSION(I4202RGBImage, armI4202RGBImage, I420ToColour)
 FASTCV_CONVERSION(YUV2GRAYImage, armYUV2GRAYImage, I420ToColour)
-#undef FASTCV_CONVERSION
 
-// These two check their headers and answer kNotImplemented.
+// Two entry points check their headers and answer kNotImplemented.
+FASTCV_KERNEL(armGRAY2RGBImage)
+#undef FASTCV_CONVERSION
+#undef FASTCV_KERNEL
 template <class Tin, int Cin, class Tout, int Cout>
 Status RGB2BGRImage(const Mat& src, Mat* dst) {
   return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, SameSize, nullptr);
@@ -88,5 +92,68 @@ template <class Tin, int Cin, class Tout, int Cout>
 Status GRAY2RGBImage(const Mat& src, Mat* dst) {
   return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, SameSize, nullptr);
 }
+
+// The same YUV conversions with a header for each plane. The chroma pairs of a row have the step of the luma.
+using PairsDecoder = void(int height, int width, int inStride, const uint8_t* y, const uint8_t* uv, int outStride,
+                          uint8_t* out);
+using PairsEncoder = void(int height, int width, int inStride, const uint8_t* in, int outStride, uint8_t* y,
+                          uint8_t* uv);
+using PlanesDecoder = void(int height, int width, int yStride, int uStride, int vStride, const uint8_t* y,
+                           const uint8_t* u, const uint8_t* v, int outStride, uint8_t* out);
+using PlanesEncoder = void(int height, int width, int inStride, const uint8_t* in, int yStride, int uStride,
+                           int vStride, uint8_t* y, uint8_t* u, uint8_t* v);
+Status DecodePairs(const Mat& y, const Mat& uv, Mat* dst, int channels, PairsDecoder* kernel);
+Status EncodePairs(const Mat& src, Mat* y, Mat* uv, int channels, PairsEncoder* kernel);
+Status DecodePlanes(const Mat& y, const Mat& u, const Mat& v, Mat* dst, int channels, PlanesDecoder* kernel);
+Status EncodePlanes(const Mat& src, Mat* y, Mat* u, Mat* v, int channels, PlanesEncoder* kernel);
+
+#define FASTCV_PAIRS_DECODER(entry, kernel)                                                                  \
+  template <class Tin, int Cin, class Tout, int Cout>                                                        \
+  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* y, const Tin* uv, int outStride, \
+                            Tout* out);                                                                      \
+  template <class Tin, int Cin, class Tout, int Cout>                                                        \
+  Status entry(const Mat& y, const Mat& uv, Mat* dst) {                                                      \
+    return DecodePairs(y, uv, dst, Cout, kernel<Tin, Cin, Tout, Cout>);                                      \
+  }
+#define FASTCV_PAIRS_ENCODER(entry, kernel)                                                                        \
+  template <class Tin, int Cin, class Tout, int Cout>                                                              \
+  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* in, int outStride, Tout* y, Tout* uv); \
+  template <class Tin, int Cin, class Tout, int Cout>                                                              \
+  Status entry(const Mat& src, Mat* y, Mat* uv) {                                                                  \
+    return EncodePairs(src, y, uv, Cin, kernel<Tin, Cin, Tout, Cout>);                                             \
+  }
+#define FASTCV_PLANES_DECODER(entry, kernel)                                                                          \
+  template <class Tin, int Cin, class Tout, int Cout>                                                                 \
+  CVFACE_EXPORT void kernel(int height, int width, int yStride, int uStride, int vStride, const Tin* y, const Tin* u, \
+                            const Tin* v, int outStride, Tout* out);                                                  \
+  template <class Tin, int Cin, class Tout, int Cout>                                                                 \
+  Status entry(const Mat& y, const Mat& u, const Mat& v, Mat* dst) {                                                  \
+    return DecodePlanes(y, u, v, dst, Cout, kernel<Tin, Cin, Tout, Cout>);                                            \
+  }
+#define FASTCV_PLANES_ENCODER(entry, kernel)                                                                           \
+  template <class Tin, int Cin, class Tout, int Cout>                                                                  \
+  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* in, int yStride, int uStride, int vStride, \
+                            Tout* y, Tout* u, Tout* v);                                                                \
+  template <class Tin, int Cin, class Tout, int Cout>                                                                  \
+  Status entry(const Mat& src, Mat* y, Mat* u, Mat* v) {                                                               \
+    return EncodePlanes(src, y, u, v, Cin, kernel<Tin, Cin, Tout, Cout>);                                              \
+  }
+
+FASTCV_PAIRS_DECODER(NV212BGRImage, armNV212BGRImage)
+FASTCV_PAIRS_DECODER(NV122BGRImage, armNV122BGRImage)
+FASTCV_PAIRS_DECODER(NV212RGBImage, armNV212RGBImage)
+FASTCV_PAIRS_DECODER(NV122RGBImage, armNV122RGBImage)
+FASTCV_PAIRS_ENCODER(BGR2NV21Image, armBGR2NV21Image)
+FASTCV_PAIRS_ENCODER(BGR2NV12Image, armBGR2NV12Image)
+FASTCV_PAIRS_ENCODER(RGB2NV21Image, armRGB2NV21Image)
+FASTCV_PAIRS_ENCODER(RGB2NV12Image, armRGB2NV12Image)
+FASTCV_PLANES_DECODER(I4202BGRImage, armI4202BGRImage)
+FASTCV_PLANES_DECODER(I4202RGBImage, armI4202RGBImage)
+FASTCV_PLANES_ENCODER(BGR2I420Image, armBGR2I420Image)
+FASTCV_PLANES_ENCODER(RGB2I420Image, armRGB2I420Image)
+#undef FASTCV_PAIRS_DECODER
+#undef FASTCV_PAIRS_ENCODER
+#undef FASTCV_PLANES_DECODER
+#undef FASTCV_PLANES_ENCODER
 
 }  // namespace QMT::fastcv

@@ -1,0 +1,149 @@
+// Pixel layouts, and the conversions that look at one pixel at a time.
+#pragma once
+
+#include <arm_neon.h>
+
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+#include "imgcore/numeric.h"
+
+namespace imgcore {
+
+template <class T>
+struct Colour {
+  T b, g, r, a;
+};
+
+template <class T>
+constexpr T kOpaque = std::is_floating_point_v<T> ? T{1} : T{255};
+
+// Values of one type, named by their order in memory. A layout without alpha reads as opaque.
+template <int kChannels, int kB, int kG, int kR, int kA = -1>
+struct Interleaved {
+  static constexpr int kSize = kChannels;
+
+  template <class T>
+  static constexpr Colour<T> Load(const T* pixel) {
+    if constexpr (kA < 0) {
+      return {pixel[kB], pixel[kG], pixel[kR], kOpaque<T>};
+    } else {
+      return {pixel[kB], pixel[kG], pixel[kR], pixel[kA]};
+    }
+  }
+  template <class T>
+  static constexpr void Store(T* pixel, Colour<T> colour) {
+    pixel[kB] = colour.b;
+    pixel[kG] = colour.g;
+    pixel[kR] = colour.r;
+    if constexpr (kA >= 0) pixel[kA] = colour.a;
+  }
+
+  // Sixteen pixels at once, opaque when stored.
+  static Colour<uint8x16_t> Load16(const uint8_t* pixels) {
+    if constexpr (kSize == 3) {
+      const uint8x16x3_t in = vld3q_u8(pixels);
+      return {in.val[kB], in.val[kG], in.val[kR], vdupq_n_u8(255)};
+    } else {
+      const uint8x16x4_t in = vld4q_u8(pixels);
+      return {in.val[kB], in.val[kG], in.val[kR], vdupq_n_u8(255)};
+    }
+  }
+  static void Store16(uint8_t* pixels, uint8x16_t b, uint8x16_t g, uint8x16_t r) {
+    if constexpr (kSize == 3) {
+      uint8x16x3_t out;
+      out.val[kB] = b, out.val[kG] = g, out.val[kR] = r;
+      vst3q_u8(pixels, out);
+    } else {
+      uint8x16x4_t out;
+      out.val[kB] = b, out.val[kG] = g, out.val[kR] = r, out.val[kA] = vdupq_n_u8(255);
+      vst4q_u8(pixels, out);
+    }
+  }
+};
+using Gray = Interleaved<1, 0, 0, 0>;
+using Bgr = Interleaved<3, 0, 1, 2>;
+using Rgb = Interleaved<3, 2, 1, 0>;
+using Bgra = Interleaved<4, 0, 1, 2, 3>;
+using Rgba = Interleaved<4, 2, 1, 0, 3>;
+using Abgr = Interleaved<4, 1, 2, 3, 0>;
+using Argb = Interleaved<4, 3, 2, 1, 0>;
+
+// Bit fields in a word of two bytes: alpha (if any) on top, then red, green and blue.
+enum class ByteOrder { kLowFirst, kHighFirst };
+enum class Widen { kZeros, kRepeat };  // what fills the bits below a field that becomes a byte
+
+template <int kAlpha, int kRed, int kGreen, int kBlue, ByteOrder kOrder = ByteOrder::kLowFirst,
+          Widen kWiden = Widen::kRepeat>
+struct Packed16 {
+  static constexpr int kSize = 2;
+
+  static constexpr Colour<int> Fields(const uint8_t* pixel) {
+    const int word = kOrder == ByteOrder::kLowFirst ? pixel[0] | pixel[1] << 8 : pixel[0] << 8 | pixel[1];
+    return {word & ((1 << kBlue) - 1), word >> kBlue & ((1 << kGreen) - 1),
+            word >> (kBlue + kGreen) & ((1 << kRed) - 1), word >> (kBlue + kGreen + kRed)};
+  }
+  static constexpr Colour<uint8_t> Load(const uint8_t* pixel) {
+    const Colour<int> field = Fields(pixel);
+    return {ToByte<kBlue>(field.b), ToByte<kGreen>(field.g), ToByte<kRed>(field.r), ToByte<kAlpha>(field.a)};
+  }
+  static constexpr void Store(uint8_t* pixel, Colour<uint8_t> colour) {
+    const int word = ((colour.a >> (8 - kAlpha) << kRed | colour.r >> (8 - kRed)) << kGreen | colour.g >> (8 - kGreen))
+                         << kBlue |
+                     colour.b >> (8 - kBlue);
+    pixel[kOrder == ByteOrder::kHighFirst] = static_cast<uint8_t>(word);
+    pixel[kOrder == ByteOrder::kLowFirst] = static_cast<uint8_t>(word >> 8);
+  }
+
+ private:
+  template <int kBits>
+  static constexpr uint8_t ToByte(int field) {
+    if constexpr (kBits == 0) return 255;
+    if constexpr (kBits == 1) return field ? 255 : 0;
+    const int high = field << (8 - kBits);
+    return static_cast<uint8_t>(kWiden == Widen::kZeros ? high : high | high >> kBits);
+  }
+};
+using Rgb565 = Packed16<0, 5, 6, 5>;
+using Argb1555 = Packed16<1, 5, 5, 5>;
+using Argb4444 = Packed16<4, 4, 4, 4>;
+
+// A pixel is read before its place is written, so layouts that do not grow can be converted in place.
+template <class In, class Out, class T>
+void ConvertRows(int height, int width, ptrdiff_t in_stride, const T* in, ptrdiff_t out_stride, T* out) {
+  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
+    for (ptrdiff_t x = 0; x < width; ++x) Out::Store(out + x * Out::kSize, In::Load(in + x * In::kSize));
+  }
+}
+
+template <class In>
+void GrayRows(int height, int width, ptrdiff_t in_stride, const uint8_t* in, ptrdiff_t out_stride, uint8_t* out) {
+  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
+    for (ptrdiff_t x = 0; x < width; ++x) {
+      const auto colour = In::Load(in + x * In::kSize);
+      out[x] = (29 * colour.b + 150 * colour.g + 77 * colour.r + 128) >> 8;
+    }
+  }
+}
+
+// The sums of whole groups of eight columns start at green, those of the remaining columns at blue. The last bit of a
+// result can depend on it.
+template <class In>
+void GrayRows(int height, int width, ptrdiff_t in_stride, const float* in, ptrdiff_t out_stride, float* out) {
+  constexpr float kBlue = 0.114f, kGreen = 0.587f, kRed = 0.299f;
+  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
+    const ptrdiff_t grouped = width / 8 * 8;
+    for (ptrdiff_t x = 0; x < grouped; ++x) {
+      const auto colour = In::Load(in + x * In::kSize);
+      out[x] = std::fma(kRed, colour.r, std::fma(kBlue, colour.b, kGreen * colour.g));
+    }
+    for (ptrdiff_t x = grouped; x < width; ++x) {
+      const auto colour = In::Load(in + x * In::kSize);
+      out[x] = std::fma(kGreen, colour.g, std::fma(kRed, colour.r, kBlue * colour.b));
+    }
+  }
+}
+
+}  // namespace imgcore

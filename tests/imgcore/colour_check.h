@@ -1,0 +1,200 @@
+// Compares colour kernels with their definition, pixel by pixel: widths 1 to 40, packed and padded rows, in memory that
+// ends where the image ends.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <cstring>
+#include <functional>
+#include <random>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace colour_check {
+
+// Values followed by a page that nobody may touch: vector code that reads or writes too far ends the test.
+template <class T>
+class Guarded {
+ public:
+  explicit Guarded(const std::vector<T>& values) : count_(values.size()) {
+    const size_t page = sysconf(_SC_PAGESIZE);
+    size_ = (count_ * sizeof(T) + page - 1) / page * page + page;
+    block_ = static_cast<uint8_t*>(mmap(nullptr, size_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    mprotect(block_ + size_ - page, page, PROT_NONE);
+    data_ = reinterpret_cast<T*>(block_ + size_ - page) - count_;
+    std::copy(values.begin(), values.end(), data_);
+  }
+  Guarded(const Guarded&) = delete;
+  ~Guarded() { munmap(block_, size_); }
+
+  T* data() { return data_; }
+  std::vector<T> Values() const { return {data_, data_ + count_}; }
+
+ private:
+  size_t count_, size_;
+  uint8_t* block_;
+  T* data_;
+};
+
+template <class T>
+std::vector<T> Noise(size_t count) {
+  static std::mt19937 generator;
+  std::vector<T> values(count);
+  for (T& value : values) {
+    // Extreme values are frequent, so that sums saturate.
+    const int byte = generator() % 4 == 0 ? generator() % 2 * 255 : generator() % 256;
+    value = std::is_floating_point_v<T> ? static_cast<T>(byte / 255.0) : static_cast<T>(byte);
+  }
+  return values;
+}
+
+template <class T>
+using Kernel = void (*)(int height, int width, int in_stride, const T* in, int out_stride, T* out);
+
+// What a pixel becomes. Layouts are written as channels in memory order; Y is gray. `grouped` tells whether the column
+// belongs to a whole group of eight.
+template <class T>
+std::vector<T> ConvertPixel(std::string_view from, const T* in, std::string_view to, bool grouped) {
+  const auto channel = [&](char name) {
+    const size_t at = from == "Y" && name != 'A' ? 0 : from.find(name);
+    return at == from.npos ? (std::is_floating_point_v<T> ? T{1} : T{255}) : in[at];
+  };
+  if (to == "Y" && from != "Y") {
+    const T b = channel('B'), g = channel('G'), r = channel('R');
+    if constexpr (std::is_floating_point_v<T>) {
+      if (grouped) return {std::fma(0.299f, r, std::fma(0.114f, b, 0.587f * g))};
+      return {std::fma(0.587f, g, std::fma(0.299f, r, 0.114f * b))};
+    } else {
+      return {static_cast<T>((29 * b + 150 * g + 77 * r + 128) / 256)};
+    }
+  }
+  std::vector<T> out;
+  for (char name : to) out.push_back(channel(name));
+  return out;
+}
+
+template <class T>
+void ExpectConversion(std::string_view name, Kernel<T> run, std::string_view from, std::string_view to) {
+  constexpr int kHeight = 2;
+  for (int width = 1; width <= 40; ++width) {
+    for (int gap : {0, 5}) {
+      const int in_stride = width * from.size() + gap, out_stride = width * to.size() + gap;
+      Guarded<T> in(Noise<T>(kHeight * in_stride)), out(Noise<T>(kHeight * out_stride));
+      std::vector<T> expected = out.Values();
+      for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < width; ++x) {
+          const auto pixel = ConvertPixel(from, in.data() + y * in_stride + x * from.size(), to, x < width / 8 * 8);
+          std::copy(pixel.begin(), pixel.end(), expected.begin() + y * out_stride + x * to.size());
+        }
+      }
+      run(kHeight, width, in_stride, in.data(), out_stride, out.data());
+      ASSERT_EQ(out.Values(), expected) << name << ", width " << width << ", gap " << gap;
+    }
+  }
+}
+
+// Where the chroma of a 4:2:0 image lies in its buffer, behind height * stride bytes of luma.
+enum class Place {
+  kPairsUv,   // rows with the stride of the luma
+  kPairsVu,   // the same
+  kTwoToARow  // U rows, then V rows, two in each stride row
+};
+
+struct YuvBuffer {
+  Place place;
+  int height, width, stride;
+
+  size_t Size() const { return static_cast<size_t>(stride) * (height + (height + 1) / 2) + Overhang(); }
+  size_t Luma(int y, int x) const { return static_cast<size_t>(y) * stride + x; }
+  size_t Chroma(char plane, int row, int column) const {
+    if (place == Place::kTwoToARow) {
+      if (plane == 'V') row += height / 2;
+      return static_cast<size_t>(height + row / 2) * stride + row % 2 * (width / 2) + column;
+    }
+    const bool second = (place == Place::kPairsUv) == (plane == 'V');
+    return static_cast<size_t>(height + row) * stride + 2 * column + second;
+  }
+
+ private:
+  // The last pair of an odd width is a byte longer than the row.
+  int Overhang() const { return width % 2 != 0 && stride == width; }
+};
+
+struct Decoding {
+  int shift, luma, black, b_u, g_u, g_v, r_v, half;
+};
+struct Encoding {
+  int y_shift, y[4], shift, u[4], v[4];  // weights of B, G and R, and what is added
+};
+
+inline uint8_t Clamp(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
+
+// Odd sizes are served, or cut to whole blocks.
+enum class OddSizes { kServed, kCut };
+
+inline void ExpectDecoding(std::string_view name, Kernel<uint8_t> run, const Decoding& set, Place place,
+                           std::string_view to, OddSizes odd = OddSizes::kServed) {
+  for (int width = 1; width <= 40; ++width) {
+    for (int height : {3, 4, 6}) {
+      if (odd == OddSizes::kCut && (width % 2 != 0 || height % 2 != 0)) continue;
+      for (int gap : {0, 6}) {
+        const YuvBuffer yuv = {place, height, width, width + gap};
+        const int out_stride = width * to.size() + gap;
+        Guarded<uint8_t> in(Noise<uint8_t>(yuv.Size())), out(Noise<uint8_t>(height * out_stride));
+        std::vector<uint8_t> expected = out.Values();
+        for (int y = 0; y < height; ++y) {
+          for (int x = 0; x < width; ++x) {
+            const int u = in.data()[yuv.Chroma('U', y / 2, x / 2)] - 128;
+            const int v = in.data()[yuv.Chroma('V', y / 2, x / 2)] - 128;
+            const int luma = set.luma * std::max(in.data()[yuv.Luma(y, x)] - set.black, 0) + set.half;
+            const uint8_t bgra[] = {Clamp((luma + set.b_u * u) >> set.shift),
+                                    Clamp((luma + set.g_u * u + set.g_v * v) >> set.shift),
+                                    Clamp((luma + set.r_v * v) >> set.shift), 255};
+            const auto pixel = ConvertPixel<uint8_t>("BGRA", bgra, to, false);
+            std::copy(pixel.begin(), pixel.end(), expected.begin() + y * out_stride + x * to.size());
+          }
+        }
+        run(height, width, yuv.stride, in.data(), out_stride, out.data());
+        ASSERT_EQ(out.Values(), expected) << name << ", " << width << " x " << height << ", gap " << gap;
+      }
+    }
+  }
+}
+
+// Chroma comes from the top left pixel of each block.
+inline void ExpectEncoding(std::string_view name, Kernel<uint8_t> run, const Encoding& set, Place place,
+                           std::string_view from, OddSizes odd = OddSizes::kServed) {
+  for (int width = 1; width <= 40; ++width) {
+    for (int height : {3, 4, 6}) {
+      if (odd == OddSizes::kCut && (width % 2 != 0 || height % 2 != 0)) continue;
+      for (int gap : {0, 6}) {
+        const YuvBuffer yuv = {place, height, width, width + gap};
+        const int in_stride = width * from.size() + gap;
+        Guarded<uint8_t> in(Noise<uint8_t>(height * in_stride)), out(Noise<uint8_t>(yuv.Size()));
+        std::vector<uint8_t> expected = out.Values();
+        for (int y = 0; y < height; ++y) {
+          for (int x = 0; x < width; ++x) {
+            const auto bgr = ConvertPixel<uint8_t>(from, in.data() + y * in_stride + x * from.size(), "BGR", false);
+            const auto weigh = [&](const int* weights, int shift) {
+              return Clamp((weights[0] * bgr[0] + weights[1] * bgr[1] + weights[2] * bgr[2] + weights[3]) >> shift);
+            };
+            expected[yuv.Luma(y, x)] = weigh(set.y, set.y_shift);
+            if (y % 2 != 0 || x % 2 != 0) continue;
+            expected[yuv.Chroma('U', y / 2, x / 2)] = weigh(set.u, set.shift);
+            expected[yuv.Chroma('V', y / 2, x / 2)] = weigh(set.v, set.shift);
+          }
+        }
+        run(height, width, in_stride, in.data(), yuv.stride, out.data());
+        ASSERT_EQ(out.Values(), expected) << name << ", " << width << " x " << height << ", gap " << gap;
+      }
+    }
+  }
+}
+
+}  // namespace colour_check
