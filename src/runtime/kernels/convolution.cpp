@@ -1,5 +1,6 @@
 #include "runtime/kernels/convolution.h"
 
+#include "runtime/kernels/depthwise.h"
 #include "runtime/kernels/gemm_direct.h"
 
 namespace vrk {
@@ -11,6 +12,9 @@ using enum BorderWord;
 // Tuning words, place, alignment, dilation; fits, weight bytes, pack, scratch bytes; border word, runs.
 // clang-format off
 constexpr ConvMember
+    kConvDepthwise = {0, kArena, 128, kNone,
+                      DepthwiseFits, DepthwiseWeightSize, DepthwisePackWeights, DepthwiseScratchSize,
+                      kUnread, {{DepthwiseForward, DepthwiseForwardRelu}}},
     kConvGemmDirect = {0, kArena, 64, kNone,
                        GemmDirectFits, GemmDirectWeightSize, GemmDirectPackWeights, nullptr,
                        kUnread, {{GemmDirectForward, GemmDirectForwardRelu, GemmDirectForwardRelu6}}};

@@ -1,0 +1,160 @@
+#include "runtime/kernels/depthwise.h"
+
+#include <arm_neon.h>
+
+#include <algorithm>
+
+#include "kernels/asm/armv8_kernels.h"
+#include "runtime/kernels/window.h"
+
+namespace vrk {
+namespace {
+
+// What one block of four channels is convolved with, and how far its windows reach over each edge of the plane.
+struct Filter {
+  const float* taps;
+  int64_t rows, cols, top, left, bottom, right;
+
+  Filter(const ConvShape& s, const float* weights, int64_t zeros)
+      : taps(weights),
+        rows(s.kernel_h - zeros),
+        cols(s.kernel_w - zeros),
+        top(s.pad_h - zeros),
+        left(s.pad_w - zeros),
+        bottom(WindowRows(s) - top - s.h),
+        right(WindowCols(s) - left - s.w) {}
+
+  int64_t WindowRows(const ConvShape& s) const { return int64_t{s.out_h - 1} * s.stride_h + rows; }
+  int64_t WindowCols(const ConvShape& s) const { return int64_t{s.out_w - 1} * s.stride_w + cols; }
+  bool Is3x3(const ConvShape& s, int stride) const {
+    return rows == 3 && cols == 3 && s.stride_h == stride && s.stride_w == stride;
+  }
+  // Do the kernels for whole planes take it, which need no copy with a border?
+  bool WholePlane(const ConvShape& s) const {
+    return Is3x3(s, 1) && top == 1 && left == 1 && s.out_h > 1 && s.out_w > 1;
+  }
+  bool Edges(const ConvShape& s) const {
+    return Is3x3(s, 2) && std::min(top, left) >= 0 && std::max({top, left, bottom, right}) <= 1;
+  }
+  bool Inside() const { return std::max({top, left, bottom, right}) <= 0; }
+};
+
+// A 3 x 3 filter at stride 2 with less border above and left than below and right comes as a larger one that begins
+// with rows and columns of zeros. How many?
+int64_t LeadingZeros(const ConvShape& s, const float* taps) {
+  const int64_t size = s.kernel_h, zeros = size - 3;
+  if (s.kernel_w != size || zeros < 1 || zeros > 2 || s.stride_h != 2 || s.stride_w != 2) return 0;
+  for (int64_t i = 0; i < 4 * size * size; ++i)
+    if ((i / 4 / size < zeros || i / 4 % size < zeros) && taps[i] != 0) return 0;
+  return zeros;
+}
+
+// Any filter, on a plane that holds its border.
+template <bool kRelu>
+void Generic(const ConvShape& s, const float* in, int64_t in_width, const float* taps, const float* bias, float* out) {
+  const auto pixels = [&]<int kCols>(const float* window) {
+    float32x4_t sum[kCols];
+    for (float32x4_t& v : sum) v = vld1q_f32(bias);
+    for (int64_t ky = 0; ky < s.kernel_h; ++ky)
+      for (int64_t kx = 0; kx < s.kernel_w; ++kx) {
+        const float32x4_t tap = vld1q_f32(taps + 4 * (ky * s.kernel_w + kx));
+        const float* pixel = window + 4 * (ky * in_width + kx);
+        for (int i = 0; i < kCols; ++i) sum[i] = vfmaq_f32(sum[i], tap, vld1q_f32(pixel + int64_t{4} * i * s.stride_w));
+      }
+    for (int i = 0; i < kCols; ++i, out += 4) vst1q_f32(out, kRelu ? vmaxq_f32(sum[i], vdupq_n_f32(0)) : sum[i]);
+  };
+  for (int64_t y = 0; y < s.out_h; ++y) {
+    const float* row = in + 4 * y * s.stride_h * in_width;
+    int64_t x = 0;
+    for (; x + 8 <= s.out_w; x += 8) pixels.template operator()<8>(row + 4 * x * s.stride_w);
+    for (; x < s.out_w; ++x) pixels.template operator()<1>(row + 4 * x * s.stride_w);
+  }
+}
+
+// The kernels for planes that hold their border.
+struct PaddedKernel {
+  int size, stride, min_rows, min_cols;
+  DsconvKernelFn* run[2];  // without and with relu
+};
+constexpr PaddedKernel kPaddedKernels[] = {
+    {3,
+     1,
+     1,
+     1,
+     {vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase, vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase_with_relu}},
+    {3, 2, 1, 1, {vrk3_dsconv_kernel_armv8_f3s2_o4, dsconv_f3s2_with_relu}},
+    {5, 1, 2, 4, {vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, dsconv_f5s1_with_relu}},
+    {5, 2, 2, 4, {vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4, dsconv_f5s2_with_relu}},
+};
+
+template <bool kRelu>
+void Block(const ConvShape& s, const float* in, const Filter& f, const float* bias, float* scratch, float* out) {
+  const int64_t w = s.w, out_h = s.out_h, out_w = s.out_w;
+  if (f.WholePlane(s)) {
+    const auto kernel = kRelu ? vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu
+                              : vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase;
+    return kernel(in, out_h, 1 + (out_w - 2) % 4, w, out_w, f.taps, bias, out, s.out_w - 1);
+  }
+  if (f.Edges(s)) {
+    const auto kernel = kRelu ? dsconv_f3s2_edges_with_relu : dsconv_f3s2_edges;
+    return kernel(in, out_h, out_w, w, out_w, f.taps, bias, out,
+                  (f.top > 0) * kDsconvTop + (f.left > 0) * kDsconvLeft + (f.right > 0) * kDsconvRight +
+                      (f.bottom > 0) * kDsconvBottom);
+  }
+  int64_t in_width = w;
+  if (f.Inside()) {
+    in -= 4 * (f.top * w + f.left);
+  } else {
+    in_width = f.WindowCols(s);
+    CopyWindow<4, Beyond::kZero>(in, s.h, w, -f.top, -f.left, f.WindowRows(s), in_width, scratch);
+    in = scratch;
+  }
+  for (const PaddedKernel& k : kPaddedKernels)
+    if (f.rows == k.size && f.cols == k.size && s.stride_h == k.stride && s.stride_w == k.stride &&
+        out_h >= k.min_rows && out_w >= k.min_cols)
+      return k.run[kRelu](in, out_h, out_w, in_width, out_w, f.taps, bias, out);
+  Generic<kRelu>(s, in, in_width, f.taps, bias, out);
+}
+
+template <bool kRelu>
+int Forward(const ConvShape& s, const ConvData& d) {
+  const int64_t blocks = (s.c + 3) / 4, taps = 4 * s.Taps();
+  const float* in = d.in;
+  float* out = d.out;
+  for (int64_t image = 0; image < s.n; ++image)
+    for (int64_t block = 0; block < blocks; ++block, in += 4 * s.Pixels(), out += 4 * s.OutPixels()) {
+      const float* weights = d.weights + block * taps;
+      Filter f(s, weights, LeadingZeros(s, weights));
+      float nine[36];
+      if (f.rows < s.kernel_h) {
+        for (int64_t row = 0; row < 3; ++row)
+          std::copy_n(weights + 4 * (s.kernel_w * (s.kernel_h - 3 + row) + s.kernel_w - 3), 12, nine + 12 * row);
+        f.taps = nine;
+      }
+      Block<kRelu>(s, in, f, d.bias + 4 * block, d.scratch, out);
+    }
+  return kOk;
+}
+
+}  // namespace
+
+bool DepthwiseFits(const ConvShape& s) { return s.group == s.c && s.outputs == s.c; }
+
+uint64_t DepthwiseWeightSize(const ConvShape& s) { return 4 * s.Taps() * base::RoundUp<uint64_t>(s.c, 4); }
+
+void DepthwisePackWeights(const ConvShape& s, const float* raw, float* packed) {
+  for (int64_t block = 0; block < s.c; block += 4)
+    for (int64_t tap = 0; tap < s.Taps(); ++tap)
+      for (int64_t channel = block; channel < block + 4; ++channel)
+        *packed++ = channel < s.c ? raw[channel * s.Taps() + tap] : 0.0f;
+}
+
+uint64_t DepthwiseScratchSize(const ConvShape& s) {
+  const Filter f(s, nullptr, 0);
+  return f.WholePlane(s) || f.Edges(s) || f.Inside() ? 0 : 16 * f.WindowRows(s) * f.WindowCols(s);
+}
+
+int DepthwiseForward(const ConvShape& s, const ConvData& d) { return Forward<false>(s, d); }
+int DepthwiseForwardRelu(const ConvShape& s, const ConvData& d) { return Forward<true>(s, d); }
+
+}  // namespace vrk
