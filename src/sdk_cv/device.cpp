@@ -6,7 +6,7 @@
 
 #include "base/check.h"
 #include "base/memory.h"
-#include "sdk_cv/imat.h"
+#include "sdk_cv/runs.h"
 
 namespace sdk_cv {
 namespace {
@@ -22,27 +22,6 @@ class SyncObjectCPU : public SyncObject {
   }
 };
 
-// Copies the dimensions from `first` inward, as one block from where both sides are dense.
-void CopyElements(const IMat& src, const IMat& dst, const DimArray& dense, size_t first, const uint8_t* from,
-                  uint8_t* to) {
-  const DimArray &steps = src.Steps(), &out_steps = dst.Steps();
-  bool block = true;
-  for (size_t i = first; i < dense.size(); ++i) block = block && steps[i] == dense[i] && out_steps[i] == dense[i];
-  if (block) {
-    std::memmove(to, from, size_t{1} * dense[first] * src.Dim(first));
-    return;
-  }
-  for (int i = 0; i < src.Dim(first); ++i) {
-    if (first + 1 == dense.size()) {
-      std::memmove(to, from, dense[first]);
-    } else {
-      CopyElements(src, dst, dense, first + 1, from, to);
-    }
-    from += steps[first];
-    to += out_steps[first];
-  }
-}
-
 }  // namespace
 
 void DeviceContextCPU::Allocate(Buffer& buffer, size_t bytes) const {
@@ -57,13 +36,12 @@ std::shared_ptr<SyncObject> DeviceContextCPU::CreateSyncObject(const std::vector
 
 void DeviceContextCPU::Copy(const IMat& src, IMat& dst, bool* pending) const {
   const bool whole = src.Steps() == dst.Steps() && !src.GetRep()->region_ && !dst.GetRep()->region_;
-  const DimArray dense = src.DenseSteps();
-  for (int i = 0; i < src.Number(); ++i) {
-    if (whole) {
-      std::memmove(dst.Data(i), src.Data(i), src.Steps()[0]);
-    } else {
-      CopyElements(src, dst, dense, 1, src.Data(i), dst.Data(i));
-    }
+  const size_t size = ElementSize(src.ElemType());
+  if (whole) {
+    for (int i = 0; i < src.Number(); ++i) std::memmove(dst.Data(i), src.Data(i), src.Steps()[0]);
+  } else {
+    ForRuns<uint8_t, uint8_t>(
+        src, dst, [&](const uint8_t* from, uint8_t* to, size_t count) { std::memmove(to, from, count * size); });
   }
   if (pending) *pending = false;
 }

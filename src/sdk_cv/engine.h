@@ -19,7 +19,7 @@ template <class Key, class... Args>
 struct EngineFunction {
   std::initializer_list<Key> keys;
   int (*run)(const IMat& in, IMat& out, Args... args);
-  const char* failure;
+  const char* failure = "the engine failed";
 };
 template <class Key, class... Args>
 using Table = std::span<const EngineFunction<Key, Args...>>;

@@ -1,0 +1,123 @@
+// The internal engine: colour conversions.
+#include <cmath>
+#include <cstring>
+
+#include "base/numeric.h"
+#include "imgcore/pixel.h"
+#include "sdk_cv/internal_engine.h"
+#include "sdk_cv/planes.h"
+
+namespace sdk_cv {
+namespace {
+
+using imgcore::Bgr;
+using imgcore::Bgra;
+using imgcore::Rgb;
+using imgcore::Rgba;
+
+// The chroma samples of a 4:2:0 image in one row: both kinds are `step` bytes apart.
+struct Chroma {
+  uint8_t *u, *v;
+  int step;
+};
+
+Chroma ChromaOf(const IMat& m, int i) {
+  const PlaneList planes = PlanesOf(m, i);
+  uint8_t* first = planes.planes[1].data;
+  if (m.Format() == PIX_FMT_YUV420P) return {first, planes.planes[2].data, 1};
+  return m.Format() == PIX_FMT_NV12 ? Chroma{first, first + 1, 2} : Chroma{first + 1, first, 2};
+}
+
+ptrdiff_t Pixels(const IMat& m) { return ptrdiff_t{m.Rows()} * m.Cols(); }
+
+int Reorder420(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  CheckEvenSizes(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    std::memcpy(out.Data(i), in.Data(i), Pixels(in));
+    const Chroma from = ChromaOf(in, i), to = ChromaOf(out, i);
+    for (ptrdiff_t k = 0; k < Pixels(in) / 4; ++k) {
+      to.u[k * to.step] = from.u[k * from.step];
+      to.v[k * to.step] = from.v[k * from.step];
+    }
+  }
+  return 0;
+}
+
+int Yuv420ToGray(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) std::memcpy(out.Data(i), in.Data(i), Pixels(in));
+  return 0;
+}
+
+int GrayToYuv420(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    std::memcpy(out.Data(i), in.Data(i), Pixels(in));
+    std::memset(out.Data(i) + Pixels(in), 128, Pixels(in) / 2);
+  }
+  return 0;
+}
+
+// Packed 4:2:2. Luma lies at every second byte from kLuma on, between U and V in turn.
+template <int kLuma>
+int PairsToGray(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    for (ptrdiff_t k = 0; k < Pixels(in); ++k) out.Data(i)[k] = in.Data(i)[2 * k + kLuma];
+  }
+  return 0;
+}
+
+template <int kLuma>
+int PairsToBgr(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    const uint8_t* from = in.Data(i);
+    uint8_t* to = out.Data(i);
+    for (ptrdiff_t k = 0; k < Pixels(in); ++k, to += 3) {
+      const uint8_t* pair = from + (k & ~ptrdiff_t{1}) * 2 + (1 - kLuma);
+      const bool complete = (k | 1) < Pixels(in);  // the last pixel of an odd number has no V
+      const double y = from[2 * k + kLuma] - 16, u = pair[0] - 128, v = complete ? pair[2] - 128 : 0;
+      to[0] = base::Saturate<uint8_t>(static_cast<float>(std::fma(y, 1.164, u * 2.018)));
+      to[1] = base::Saturate<uint8_t>(static_cast<float>(std::fma(y, 1.164, -(u * 0.391)) - v * 0.813));
+      to[2] = base::Saturate<uint8_t>(static_cast<float>(std::fma(y, 1.164, v * 1.596)));
+    }
+  }
+  return 0;
+}
+
+// Pixel by pixel, by the layouts of imgcore/pixel.h.
+template <class In, class Out>
+int ConvertPixels(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    imgcore::ConvertRows<In, Out>(in.Rows(), in.Cols(), in.Steps()[1], in.Data(i), out.Steps()[1], out.Data(i));
+  }
+  return 0;
+}
+
+constexpr EngineFunction<FormatPair> kCvt[] = {
+    {{{PIX_FMT_BGR24, PIX_FMT_RGB565}}, ConvertPixels<Rgb, imgcore::Rgb565>},  // blue in the high bits
+    {{{PIX_FMT_BGRA, PIX_FMT_BGR24}}, ConvertPixels<Bgra, Bgr>},
+    {{{PIX_FMT_BGR24, PIX_FMT_BGRA}}, ConvertPixels<Bgr, Bgra>},
+    {{{PIX_FMT_BGR24, PIX_FMT_RGBA}}, ConvertPixels<Bgr, Rgba>},
+    {{{PIX_FMT_BGR24, PIX_FMT_RGB24}}, ConvertPixels<Bgr, Rgb>},
+    {{{PIX_FMT_RGB24, PIX_FMT_BGR24}}, ConvertPixels<Rgb, Bgr>},
+    {{{PIX_FMT_RGBA, PIX_FMT_BGR24}}, ConvertPixels<Rgba, Bgr>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_NV12}, {PIX_FMT_GRAY8, PIX_FMT_NV21}, {PIX_FMT_GRAY8, PIX_FMT_YUV420P}}, GrayToYuv420},
+    {{{PIX_FMT_NV12, PIX_FMT_GRAY8}, {PIX_FMT_NV21, PIX_FMT_GRAY8}, {PIX_FMT_YUV420P, PIX_FMT_GRAY8}}, Yuv420ToGray},
+    {{{PIX_FMT_NV12, PIX_FMT_YUV420P}, {PIX_FMT_NV21, PIX_FMT_YUV420P}}, Reorder420},
+    {{{PIX_FMT_YUV420P, PIX_FMT_NV12}, {PIX_FMT_YUV420P, PIX_FMT_NV21}}, Reorder420},
+    {{{PIX_FMT_NV21, PIX_FMT_NV12}, {PIX_FMT_NV12, PIX_FMT_NV21}}, Reorder420},
+    {{{PIX_FMT_YUYV, PIX_FMT_GRAY8}}, PairsToGray<0>},
+    {{{PIX_FMT_UYVY, PIX_FMT_GRAY8}}, PairsToGray<1>},
+    {{{PIX_FMT_YUYV, PIX_FMT_BGR24}}, PairsToBgr<0>},
+    {{{PIX_FMT_UYVY, PIX_FMT_BGR24}}, PairsToBgr<1>},
+};
+
+}  // namespace
+
+void AddColourOperations(ImageEngine& engine) { engine.cvt = kCvt; }
+
+}  // namespace sdk_cv

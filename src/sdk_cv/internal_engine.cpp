@@ -1,0 +1,20 @@
+#include "sdk_cv/internal_engine.h"
+
+namespace sdk_cv {
+
+const ImageEngine& InternalCpuEngine() {
+  static const ImageEngine engine = [] {
+    ImageEngine engine{"internal_cpu", {DEV_CPU, DEV_CVFLOW, DEV_NNIE}};
+    AddTensorOperations(engine);
+    AddColourOperations(engine);
+    return engine;
+  }();
+  return engine;
+}
+
+const ImageEngine& VrkcvCpuEngine() {
+  static const ImageEngine engine{"dazaz_avi", {DEV_CPU, DEV_CVFLOW, DEV_NNIE}};
+  return engine;
+}
+
+}  // namespace sdk_cv

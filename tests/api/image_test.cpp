@@ -1,0 +1,80 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "cimage/test_image.h"
+
+TEST(ColorConvert, FollowsTheFormulasOfTheFormats) {
+  struct {
+    int from;
+    Bytes in;
+    int to;
+    Bytes out;
+  } const kCases[] = {
+      {CV_PIX_FMT_NV21,
+       {100, 100, 100, 100, 200, 90},
+       CV_PIX_FMT_BGR888,
+       {35, 65, 197, 35, 65, 197, 35, 65, 197, 35, 65, 197}},
+      {CV_PIX_FMT_NV12,
+       {100, 100, 100, 100, 200, 90},
+       CV_PIX_FMT_BGR888,
+       {224, 99, 49, 224, 99, 49, 224, 99, 49, 224, 99, 49}},
+      {CV_PIX_FMT_NV12, {1, 2, 3, 4, 5, 6}, CV_PIX_FMT_YUV420P, {1, 2, 3, 4, 5, 6}},
+      {CV_PIX_FMT_YUV420P, {1, 2, 3, 4, 5, 6}, CV_PIX_FMT_NV21, {1, 2, 3, 4, 6, 5}},
+      {CV_PIX_FMT_GRAY8, {1, 2, 3, 4}, CV_PIX_FMT_NV21, {1, 2, 3, 4, 128, 128}},
+      {CV_PIX_FMT_NV21, {1, 2, 3, 4, 5, 6}, CV_PIX_FMT_GRAY8, {1, 2, 3, 4}},
+      {CV_PIX_FMT_RGB565,
+       {0xF8, 0, 0xFF, 0xFF, 0, 0, 0, 0x1F},
+       CV_PIX_FMT_BGR888,
+       {0, 0, 248, 248, 252, 248, 0, 0, 0, 248, 0, 0}},
+      {CV_PIX_FMT_RGB565, {0xF8, 0, 0xFF, 0xFF, 0, 0, 0, 0}, CV_PIX_FMT_GRAY8, {75, 250, 0, 0}},
+      {CV_PIX_FMT_YUYV,
+       {16, 128, 235, 128, 81, 90, 145, 240},
+       CV_PIX_FMT_BGR888,
+       {0, 0, 0, 254, 254, 254, 0, 0, 254, 73, 73, 255}},
+      {CV_PIX_FMT_UYVY, {128, 16, 128, 235, 90, 81, 240, 145}, CV_PIX_FMT_GRAY8, {16, 235, 81, 145}},
+      {CV_PIX_FMT_BGR888,
+       {255, 0, 0, 0, 0, 255, 0, 255, 0, 8, 4, 8},
+       CV_PIX_FMT_RGB565,
+       {0, 0xF8, 0x1F, 0, 0xE0, 0x07, 0x21, 0x08}},
+  };
+  for (const auto& [from, in, to, out] : kCases) {
+    const TestImage src(from, 2, 2, in);
+    TestImage dst(to, 2, 2, Bytes(out.size(), 0xEE));
+    EXPECT_EQ(cv_common_image_color_convert(&src, &dst), CV_OK);
+    EXPECT_EQ(dst.bytes, out) << from << " to " << to;
+  }
+}
+
+TEST(ColorConvert, RefusesWithACodeAndWritesNothing) {
+  const auto image = [](int format, int width = 2, int height = 2, int count = 0) {
+    TestImage image(format, width, height, Bytes(64, 7));
+    image.count = count;
+    return image;
+  };
+  TestImage no_data = image(CV_PIX_FMT_GRAY8), short_rows = no_data;
+  no_data.data = nullptr;
+  short_rows.stride = 1;
+  struct {
+    TestImage src, dst;
+    int code;
+  } kCases[] = {
+      {no_data, image(CV_PIX_FMT_BGR888), CV_E_INVALID_ARGUMENT},
+      {image(CV_PIX_FMT_BGR888), no_data, CV_E_INVALID_ARGUMENT},
+      {short_rows, image(CV_PIX_FMT_BGR888), CV_E_INVALID_ARGUMENT},
+      {image(CV_PIX_FMT_GRAY8), image(CV_PIX_FMT_BGR888, 3), CV_E_INVALID_ARGUMENT},
+      {image(CV_PIX_FMT_GRAY8, 2, 2, 2), image(CV_PIX_FMT_BGR888, 2, 2, 3), CV_E_INVALID_ARGUMENT},
+      {image(CV_PIX_FMT_GRAY8, 2, 2, 1), image(CV_PIX_FMT_BGR888), CV_OK},
+      {image(CV_PIX_FMT_GRAYF32), image(CV_PIX_FMT_BGR888), CV_E_INVALID_PIXEL_FORMAT},
+      {image(CV_PIX_FMT_GRAY8), image(CV_PIX_FMT_GRAY16), CV_E_INVALID_PIXEL_FORMAT},
+      {image(CV_PIX_FMT_PIX64), image(CV_PIX_FMT_PIX64), CV_E_INVALID_PIXEL_FORMAT},
+      {image(15), image(CV_PIX_FMT_BGR888), CV_E_INVALID_PIXEL_FORMAT},
+      {image(CV_PIX_FMT_NV12, 2, 3), image(CV_PIX_FMT_BGR888, 2, 3), CV_E_MODEL_FAILED},
+      {image(CV_PIX_FMT_NV12, 3, 2), image(CV_PIX_FMT_BGR888, 3, 2), CV_E_MODEL_FAILED},
+  };
+  for (auto& [src, dst, code] : kCases) {
+    std::fill(src.bytes.begin(), src.bytes.end(), 5);
+    EXPECT_EQ(cv_common_image_color_convert(&src, &dst), code) << src.pixel_format << " " << dst.pixel_format;
+    EXPECT_EQ(dst.bytes == Bytes(64, 7), code != CV_OK);
+  }
+  EXPECT_EQ(cv_common_image_color_convert(nullptr, &kCases[0].dst), CV_E_INVALID_ARGUMENT);
+}
