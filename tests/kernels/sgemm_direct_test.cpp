@@ -27,48 +27,73 @@ const Kernel kKernels[] = {
 };
 #undef KERNEL
 
-enum Form { kFirst, kAdds, kBias };
+enum Form { kFirst, kAdds, kBias, kBias3 };
 
-// One fused chain per output with ascending input channel.
-void Reference(int height, Form form, const float* a, const float* b, float* c, int m, int n, int k, const float* bias,
-               float lowest) {
-  for (int row = 0; row < m; ++row)
-    for (int column = 0; column < n; ++column) {
-      float& out = c[(row / 4 * n + column) * 4 + row % 4];
-      float sum = out;
-      for (int step = 0; step < k; ++step) {
-        const float weight = a[row / height * height * k + step * height + row % height];
-        const float input = b[(step / 4 * n + column) * 4 + step % 4];
-        sum = step || form == kAdds ? std::fma(weight, input, sum) : weight * input;
+// One fused chain per output with ascending input channel. Only kBias and kBias3 have planes longer than n.
+struct Product {
+  int height, m, n, k;
+  int b_plane = n, c_plane = n;
+  float lowest = 0;
+
+  void Run(Form form, const float* a, const float* b, float* c, const float* bias) const {
+    for (int row = 0; row < m; ++row)
+      for (int column = 0; column < n; ++column) {
+        float& out = c[(row / 4 * c_plane + column) * 4 + row % 4];
+        float sum = out;
+        for (int step = 0; step < k; ++step) {
+          if (form == kBias3 && step % 4 == 3) continue;
+          const float weight = a[row / height * height * k + step * height + row % height];
+          const float input = b[(step / 4 * b_plane + column) * 4 + step % 4];
+          sum = step || form == kAdds ? std::fma(weight, input, sum) : weight * input;
+        }
+        if (form >= kBias) sum = std::max(sum + bias[row], lowest);
+        out = sum;
       }
-      if (form == kBias) sum = std::max(sum + bias[row], lowest);
-      out = sum;
-    }
-}
+  }
+};
 
-void Check(const Kernel& kernel, Form form, const void* function, int m, int n, int k) {
-  GuardedFloats a(m * k), b(k * n), c(m * n), expected(m * n), bias(m);
-  a.Fill(1u), b.Fill(2u), c.Fill(3u), expected.Fill(3u), bias.Fill(4u);
-  if (form != kAdds) c.Fill([](size_t) { return NAN; });
-  const float lowest = k == 4 ? -INFINITY : 0.0f;
-  Reference(kernel.height, form, a.data(), b.data(), expected.data(), m, n, k, bias.data(), lowest);
-  const bool kept = Call(function, lowest, a.data(), b.data(), c.data(), m, n, k, bias.data());
+void Check(const Product& p, Form form, const void* function) {
+  GuardedFloats a(p.m * p.k), b(p.k * p.b_plane), c(p.m * p.c_plane), expected(p.m * p.c_plane), bias(p.m);
+  a.Fill(1u), b.Fill(2u), bias.Fill(4u);
+  for (GuardedFloats* out : {&c, &expected}) {
+    if (form == kAdds)
+      out->Fill(3u);
+    else
+      out->Fill([](size_t) { return NAN; });
+  }
+  p.Run(form, a.data(), b.data(), expected.data(), bias.data());
+  const bool kept =
+      Call(function, p.lowest, a.data(), b.data(), c.data(), p.m, p.n, p.k, bias.data(), p.b_plane, p.c_plane);
   EXPECT_TRUE(kept && c.SameBits(expected) && c.FrontIntact())
-      << kernel.height << "x" << kernel.tail << " form " << form << ": " << m << " " << n << " " << k;
+      << "form " << form << ", " << p.height << ": " << p.m << " " << p.n << " " << p.k;
 }
 
 TEST(SgemmDirect, EqualsThePlainProduct) {
-  const std::pair<int, SgemmDirectBiasFn*> with_bias[] = {
-      {12, sgemm_direct_m12_bias}, {8, sgemm_direct_m8_bias}, {4, sgemm_direct_m4_bias}};
   for (const Kernel& kernel : kKernels)
     for (int k : {4, 8, 12})
       for (int blocks : {0, 1, 2}) {
-        const int n = kernel.tail + blocks * kernel.block, m = kernel.height * (1 + blocks % 2);
-        Check(kernel, kFirst, (void*)kernel.first, m, n, k);
-        Check(kernel, kAdds, (void*)kernel.adds, m, n, k);
-        for (const auto& [height, function] : with_bias)
-          if (height == kernel.height) Check(kernel, kBias, (void*)function, m, n, k);
+        const Product product{kernel.height, kernel.height * (1 + blocks % 2), kernel.tail + blocks * kernel.block, k};
+        Check(product, kFirst, (void*)kernel.first);
+        Check(product, kAdds, (void*)kernel.adds);
       }
+}
+
+TEST(SgemmDirect, AddsTheBias) {
+  const struct {
+    int height;
+    Form form;
+    SgemmDirectBiasFn* function;
+  } kCases[] = {
+      {12, kBias, sgemm_direct_m12_bias},
+      {8, kBias, sgemm_direct_m8_bias},
+      {4, kBias, sgemm_direct_m4_bias},
+      {8, kBias3, sgemm_direct_m8_bias3},
+  };
+  for (const auto& [height, form, function] : kCases)
+    for (int k : {4, 8, 12})
+      for (int n = 1; n < 32; ++n)
+        Check({height, height * (1 + n % 2), n, k, n + n % 3, n + n % 2, n % 5 ? 0.0f : -INFINITY}, form,
+              (void*)function);
 }
 
 // A sum that started from a cleared register would end as +0.

@@ -47,10 +47,11 @@ CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n3_first, sgemm_di
 CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n2_first, sgemm_direct_kernel_armv8_m4n2;
 CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n1_first, sgemm_direct_kernel_armv8_m4n1;
 
-// Y = max(W * X + bias, lowest) for any n, inside this library.
+// Y = max(W * X + bias, lowest) for any n, inside this library. Planes of X and Y have b_plane and c_plane columns. _bias3
+// leaves out every fourth input channel.
 using SgemmDirectBiasFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k,
-                               const float* bias, float lowest);
-SgemmDirectBiasFn sgemm_direct_m12_bias, sgemm_direct_m8_bias, sgemm_direct_m4_bias;
+                               const float* bias, int64_t b_plane, int64_t c_plane, float lowest);
+SgemmDirectBiasFn sgemm_direct_m12_bias, sgemm_direct_m8_bias, sgemm_direct_m4_bias, sgemm_direct_m8_bias3;
 
 // C = A * B, or C += A * B, in tiles of 8 rows by 10 columns with a tail of 4 rows, 6 or 4 columns. The _a53 forms give
 // the same bits on a schedule for in-order cores; the _tg forms compute tails only.

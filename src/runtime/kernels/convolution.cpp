@@ -1,6 +1,7 @@
 #include "runtime/kernels/convolution.h"
 
 #include "runtime/kernels/depthwise.h"
+#include "runtime/kernels/gemm_conv.h"
 #include "runtime/kernels/gemm_direct.h"
 
 namespace vrk {
@@ -15,6 +16,9 @@ constexpr ConvMember
     kConvDepthwise = {0, kArena, 128, kNone,
                       DepthwiseFits, DepthwiseWeightSize, DepthwisePackWeights, DepthwiseScratchSize,
                       kUnread, {{DepthwiseForward, DepthwiseForwardRelu}}},
+    kConvGemm = {3, kArena, 128, kAny,
+                 GemmConvFits, GemmConvPackedWeightSize, GemmConvPackWeights, GemmConvScratchSize,
+                 kUnread, {{GemmConvForward, GemmConvForwardRelu, GemmConvForwardRelu6}}},
     kConvGemmDirect = {0, kArena, 64, kNone,
                        GemmDirectFits, GemmDirectWeightSize, GemmDirectPackWeights, nullptr,
                        kUnread, {{GemmDirectForward, GemmDirectForwardRelu, GemmDirectForwardRelu6}}};

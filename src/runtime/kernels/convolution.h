@@ -93,6 +93,6 @@ std::unique_ptr<RuntimeKernel> MakeConvolution() {
 }
 
 // The members, by the last part of their type name.
-extern const ConvMember kConvDepthwise, kConvGemmDirect;
+extern const ConvMember kConvDepthwise, kConvGemm, kConvGemmDirect;
 
 }  // namespace vrk

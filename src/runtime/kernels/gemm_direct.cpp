@@ -27,10 +27,11 @@ int Forward(const ConvShape& s, const ConvData& d) {
   for (int64_t image = 0; image < s.n; ++image) {
     const float *weights = d.weights, *bias = d.bias;
     for (int group = 0; group < s.group; ++group) {
-      if (first) sgemm_direct_m12_bias(weights, in, out, first, pixels, depth, bias, lowest);
+      if (first) sgemm_direct_m12_bias(weights, in, out, first, pixels, depth, bias, pixels, pixels, lowest);
       const auto rest = rows == 4 ? sgemm_direct_m4_bias : sgemm_direct_m8_bias;
       if (rows > first)
-        rest(weights + first * depth, in, out + first * pixels, rows - first, pixels, depth, bias + first, lowest);
+        rest(weights + first * depth, in, out + first * pixels, rows - first, pixels, depth, bias + first, pixels,
+             pixels, lowest);
       if (kActivation == kRelu6)
         for (float *end = out + rows * pixels, *at = out; at < end; at += 4)
           vst1q_f32(at, vminq_f32(vld1q_f32(at), vdupq_n_f32(6)));

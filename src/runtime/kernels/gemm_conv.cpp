@@ -1,0 +1,116 @@
+#include "runtime/kernels/gemm_conv.h"
+
+#include <arm_neon.h>
+
+#include <algorithm>
+
+#include "kernels/panels.h"
+#include "runtime/kernels/group.h"
+#include "runtime/kernels/tile_gemm.h"
+
+namespace vrk {
+namespace {
+
+// One group's product. Tuning words: rows and columns of a block, and a depth that is not read.
+int64_t Rows(const ConvShape& s) { return base::RoundUp(s.GroupOutputs(), 4); }
+int64_t Depth(const ConvShape& s) { return int64_t{base::RoundUp(s.GroupInputs(), 4)} * s.Taps(); }
+
+bool ReadsInPlace(const ConvShape& s) {
+  return s.Taps() == 1 && s.stride_h == 1 && s.stride_w == 1 && s.pad_h == 0 && s.pad_w == 0;
+}
+
+template <Ending kEnding>
+int Forward(const ConvShape& s, const ConvData& d) {
+  const int64_t pixels = s.OutPixels(), rows = Rows(s), depth = Depth(s);
+  ForEachGroup(s, d, [&](int64_t group, const ConvData& g) {
+    TileGemm product{d.weights + group * rows * depth,
+                     rows,
+                     s.tuning[0],
+                     depth,
+                     pixels,
+                     pixels,
+                     g.bias,
+                     kEnding,
+                     s.GroupInputs() == 3};
+    if (ReadsInPlace(s)) return product.Run(g.in, g.out, pixels);
+    for (int64_t first = 0; first < pixels; first += s.tuning[1]) {
+      const int64_t count = product.b_plane = std::min<int64_t>(s.tuning[1], pixels - first);
+      Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, g.scratch);
+      product.Run(g.scratch, g.out + 4 * first, count);
+    }
+  });
+  return kOk;
+}
+
+// Of `count` positions from `from` on, `step` apart: the first that is inside [0, size), and how many are.
+struct Inside {
+  int64_t begin = 0, count;
+  Inside(int64_t from, int64_t step, int64_t positions, int64_t size) : count(positions) {
+    if (from >= 0 && from + (positions - 1) * step < size) return;
+    const auto reaching = [&](int64_t place) {
+      return std::clamp<int64_t>((place - from + step - 1) / step, 0, positions);
+    };
+    begin = from < 0 ? reaching(0) : 0;
+    count = from < size ? reaching(size) - begin : 0;
+  }
+};
+
+void CopyVectors(const float* in, int64_t step, int64_t count, float* out) {
+  for (; count >= 4; count -= 4, in += 4 * step, out += 16) {
+    const float32x4_t a = vld1q_f32(in), b = vld1q_f32(in + step), c = vld1q_f32(in + 2 * step),
+                      e = vld1q_f32(in + 3 * step);
+    vst1q_f32(out, a), vst1q_f32(out + 4, b), vst1q_f32(out + 8, c), vst1q_f32(out + 12, e);
+  }
+  for (; count > 0; --count, in += step, out += 4) vst1q_f32(out, vld1q_f32(in));
+}
+
+}  // namespace
+
+void Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out) {
+  for (int64_t y = first / s.out_w, x = first % s.out_w, done = 0, run; done < count; ++y, x = 0, done += run) {
+    run = std::min(count - done, s.out_w - x);
+    float* row = out + 4 * done;
+    for (int64_t block = 0; block < blocks; ++block)
+      for (int64_t ky = 0; ky < s.kernel_h; ++ky)
+        for (int64_t kx = 0; kx < s.kernel_w; ++kx, row += 4 * count) {
+          const int64_t in_y = y * s.stride_h - s.pad_h + ky * s.dilation_h;
+          const int64_t in_x = x * s.stride_w - s.pad_w + kx * s.dilation_w;
+          const Inside inside(in_x, s.stride_w, in_y >= 0 && in_y < s.h ? run : 0, s.w);
+          std::fill_n(row, 4 * inside.begin, 0.0f);
+          if (inside.count > 0)
+            CopyVectors(in + ((block * s.h + in_y) * s.w + in_x + inside.begin * s.stride_w) * 4, 4 * s.stride_w,
+                        inside.count, row + 4 * inside.begin);
+          std::fill(row + 4 * (inside.begin + inside.count), row + 4 * run, 0.0f);
+        }
+  }
+}
+
+bool GemmConvFits(const ConvShape& s) {
+  return s.tuning[0] % 4 == 0 && s.tuning[1] % 10 == 0 && s.tuning[2] >= Depth(s);
+}
+
+uint64_t GemmConvPackedWeightSize(const ConvShape& s) { return 4 * s.group * Rows(s) * Depth(s); }
+
+void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed) {
+  // Depth: blocks of four channels, then filter taps, then channels.
+  const int64_t inputs = s.GroupInputs(), outputs = s.GroupOutputs(), taps = s.Taps();
+  for (int group = 0; group < s.group; ++group, raw += outputs * inputs * taps)
+    for (int64_t first = 0; first < outputs; first += s.tuning[0]) {
+      const auto weight = [&](int64_t row, int64_t step) {
+        const int64_t channel = step / 4 / taps * 4 + step % 4;
+        return channel < inputs ? raw[((first + row) * inputs + channel) * taps + step / 4 % taps] : 0.0f;
+      };
+      packed = kernels::PackBands(0, std::min<int64_t>(s.tuning[0], outputs - first), Depth(s), weight, packed);
+    }
+}
+
+uint64_t GemmConvScratchSize(const ConvShape& s) {
+  const int64_t panel = ReadsInPlace(s) ? 0 : Depth(s) * std::min<int64_t>(s.tuning[1], s.OutPixels());
+  return GroupScratchSize(s) + 4 * panel;
+}
+
+int GemmConvForward(const ConvShape& s, const ConvData& d) { return Forward<Ending::kNone>(s, d); }
+int GemmConvForwardRelu(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu>(s, d); }
+int GemmConvForwardRelu6(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu6>(s, d); }
+
+}  // namespace vrk

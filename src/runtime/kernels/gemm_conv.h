@@ -1,0 +1,21 @@
+// Any convolution with zero borders as a matrix product. The inputs under the filter are gathered for one block of
+// output pixels at a time; a 1 x 1 filter reads them where they are.
+#pragma once
+
+#include "runtime/kernels/convolution.h"
+
+namespace vrk {
+
+bool GemmConvFits(const ConvShape& s);
+uint64_t GemmConvPackedWeightSize(const ConvShape& s);
+void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed);
+uint64_t GemmConvScratchSize(const ConvShape& s);
+int GemmConvForward(const ConvShape& s, const ConvData& d);
+int GemmConvForwardRelu(const ConvShape& s, const ConvData& d);
+int GemmConvForwardRelu6(const ConvShape& s, const ConvData& d);
+
+// For output pixels first to first + count, in reading order: the vectors of four channels under the filter, one row of
+// `count` vectors for each block of channels, filter row and filter column.
+void Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out);
+
+}  // namespace vrk

@@ -1,0 +1,47 @@
+#include "runtime/kernels/tile_gemm.h"
+
+#include <arm_neon.h>
+
+#include <algorithm>
+#include <limits>
+
+#include "kernels/asm/armv8_kernels.h"
+
+namespace vrk {
+namespace {
+
+template <class Function>
+void ForEachVector(float* c, int64_t planes, int64_t plane, int64_t columns, Function function) {
+  for (; planes > 0; --planes, c += 4 * plane)
+    for (float* at = c; at < c + 4 * columns; at += 4) vst1q_f32(at, function(vld1q_f32(at)));
+}
+
+float32x4_t Limit6(float32x4_t x) { return vminq_f32(x, vdupq_n_f32(6)); }
+
+float32x4_t HardSwish(float32x4_t x) {
+  const float32x4_t gate = Limit6(vmaxq_f32(vaddq_f32(x, vdupq_n_f32(3)), vdupq_n_f32(0)));
+  return vmulq_f32(x, vmulq_f32(gate, vdupq_n_f32(1.0f / 6)));
+}
+
+}  // namespace
+
+void TileGemm::Run(const float* b, float* c, int64_t columns) const {
+  // The kernels add the bias and cut off below.
+  const bool relu = ending == Ending::kRelu || ending == Ending::kRelu6;
+  const float lowest = relu ? 0.0f : -std::numeric_limits<float>::infinity();
+  for (int64_t first = 0; first < rows; first += block_rows) {
+    const int64_t block = std::min(block_rows, rows - first), eights = block / 8 * 8;
+    const float* weights = a + first * depth;
+    float* out = c + first * c_plane;
+    if (eights)
+      (three ? sgemm_direct_m8_bias3 : sgemm_direct_m8_bias)(weights, b, out, eights, columns, depth, bias + first,
+                                                             b_plane, c_plane, lowest);
+    if (block > eights)
+      sgemm_direct_m4_bias(weights + eights * depth, b, out + eights * c_plane, 4, columns, depth,
+                           bias + first + eights, b_plane, c_plane, lowest);
+  }
+  if (ending == Ending::kRelu6) ForEachVector(c, rows / 4, c_plane, columns, Limit6);
+  if (ending == Ending::kHardSwish) ForEachVector(c, rows / 4, c_plane, columns, HardSwish);
+}
+
+}  // namespace vrk

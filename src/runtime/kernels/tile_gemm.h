@@ -1,0 +1,26 @@
+// The product behind the convolutions, on matrices in planes of four rows, as blocked tensors are.
+#pragma once
+
+#include <cstdint>
+
+namespace vrk {
+
+// What follows the sum: the bias, and then one of these.
+enum class Ending { kNone, kRelu, kHardSwish, kRelu6 };
+
+// C = ending(A * B + bias). Element (row, column) of B and C lies at ((row / 4) * plane + column) * 4 + row % 4.
+struct TileGemm {
+  const float* a;  // packed by PackBands, `block_rows` rows at a time
+  int64_t rows;    // a multiple of 4
+  int64_t block_rows;
+  int64_t depth;    // a multiple of 4
+  int64_t b_plane;  // columns from one plane of B to the next
+  int64_t c_plane;
+  const float* bias;  // one for each row
+  Ending ending = Ending::kNone;
+  bool three = false;  // every fourth row of B is a padding lane and need not be read
+
+  void Run(const float* b, float* c, int64_t columns) const;
+};
+
+}  // namespace vrk

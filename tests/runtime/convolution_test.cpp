@@ -1,0 +1,116 @@
+// Every member of the convolution family against the plain definition.
+#include "runtime/kernels/convolution.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kernels/kernel_call.h"
+
+namespace vrk {
+namespace {
+
+struct Member {
+  const char* name;
+  const ConvMember& row;
+  std::array<int32_t, 4> tuning;
+};
+const Member kMembers[] = {
+    {"gemm", kConvGemm, {8, 10, 1 << 20}},
+    {"gemm, large blocks", kConvGemm, {12, 50, 1 << 20}},
+    {"gemmdirect", kConvGemmDirect, {}},
+};
+
+struct Case {
+  const char* name;
+  int c, h, w, outputs, kernel_h, kernel_w, stride = 1, pad = 0, group = 1, dilation = 1, n = 1;
+};
+const Case kCases[] = {
+    {"1 x 1", 5, 7, 9, 13, 1, 1},
+    {"1 x 1, 20 outputs", 8, 3, 7, 20, 1, 1, 1, 0, 1, 1, 2},
+    {"1 x 1 in groups", 8, 5, 5, 16, 1, 1, 1, 0, 2, 1, 2},
+    {"1 x 1, stride 2", 4, 7, 9, 4, 1, 1, 2},
+    {"3 x 3", 6, 11, 13, 13, 3, 3, 1, 1},
+    {"3 x 3 on colours, stride 2", 3, 17, 23, 16, 3, 3, 2, 1},
+    {"3 x 3, wide border", 3, 4, 3, 4, 3, 3, 1, 2},
+    {"3 x 3 in odd groups", 12, 9, 8, 12, 3, 3, 1, 1, 2, 1, 2},
+    {"3 x 3, dilated", 4, 12, 10, 5, 3, 3, 1, 2, 1, 2},
+    {"5 x 5, stride 2", 7, 13, 12, 9, 5, 5, 2, 2},
+    {"4 x 2", 5, 9, 9, 8, 4, 2, 2, 1},
+};
+
+float Ended(float value, int activation) {
+  if (activation != kNoActivation) value = std::max(value, 0.0f);
+  return activation == kRelu6 ? std::min(value, 6.0f) : value;
+}
+
+// The input at a row or column outside the image, or -1 for zero.
+int Border(int at, int size, int border) {
+  if (at >= 0 && at < size) return at;
+  const int mirrored = at < 0 ? -at : 2 * size - 2 - at;
+  return border == kMirroredBorder && mirrored >= 0 && mirrored < size ? mirrored : -1;
+}
+
+size_t Blocked(int c, int pixels, int channel, int pixel) { return (channel / 4 * pixels + pixel) * 4 + channel % 4; }
+
+float PlainValue(const ConvShape& s, GuardedFloats& in, GuardedFloats& weights, float bias, int n, int o, int y,
+                 int x) {
+  const int inputs = s.GroupInputs(), first = o / s.GroupOutputs() * inputs, image = base::RoundUp(s.c, 4) * s.h * s.w;
+  double sum = bias;
+  for (int c = 0; c < inputs; ++c)
+    for (int ky = 0; ky < s.kernel_h; ++ky)
+      for (int kx = 0; kx < s.kernel_w; ++kx) {
+        const int in_y = Border(y * s.stride_h - s.pad_h + ky * s.dilation_h, s.h, s.border);
+        const int in_x = Border(x * s.stride_w - s.pad_w + kx * s.dilation_w, s.w, s.border);
+        if (in_y < 0 || in_x < 0) continue;
+        sum += double{weights[((o * inputs + c) * s.kernel_h + ky) * s.kernel_w + kx]} *
+               in[n * image + Blocked(s.c, s.h * s.w, first + c, in_y * s.w + in_x)];
+      }
+  return sum;
+}
+
+void Check(const Member& member, const ConvShape& s) {
+  const int inputs = base::RoundUp(s.c, 4), outputs = base::RoundUp(s.outputs, 4);
+  GuardedFloats in(s.n * inputs * s.Pixels()), out(s.n * outputs * s.OutPixels()), bias(outputs);
+  GuardedFloats raw(s.outputs * s.GroupInputs() * s.Taps()), packed(member.row.weight_bytes(s) / 4);
+  GuardedFloats scratch(member.row.scratch_bytes ? member.row.scratch_bytes(s) / 4 : 0);
+  in.Fill(1u), raw.Fill(2u), bias.Fill(3u);
+  for (size_t i = 0; i < in.size(); ++i)  // padding lanes are 0
+    if (i / 4 / s.Pixels() % (inputs / 4) * 4 + i % 4 >= size_t(s.c)) in[i] = 0;
+  for (int i = s.outputs; i < outputs; ++i) bias[i] = 0;
+  member.row.pack(s, raw.data(), packed.data());
+  const ConvData data{in.data(), packed.data(), bias.data(), scratch.data(), out.data()};
+  ASSERT_EQ(member.row.run[s.border][s.activation](s, data), kOk);
+  float worst = 0;
+  for (int n = 0; n < s.n; ++n)
+    for (int o = 0; o < s.outputs; ++o)
+      for (int y = 0; y < s.out_h; ++y)
+        for (int x = 0; x < s.out_w; ++x) {
+          const float wanted = Ended(PlainValue(s, in, raw, bias[o], n, o, y, x), s.activation);
+          const float got = out[n * outputs * s.OutPixels() + Blocked(s.outputs, s.OutPixels(), o, y * s.out_w + x)];
+          worst = std::isnan(got) ? INFINITY : std::max(worst, std::abs(got - wanted));
+        }
+  EXPECT_LT(worst, 1e-4f) << "activation " << s.activation << ", border " << s.border;
+  EXPECT_TRUE(out.FrontIntact() && scratch.FrontIntact() && packed.FrontIntact());
+}
+
+TEST(Convolution, EveryMemberEqualsTheDefinition) {
+  for (const Member& member : kMembers)
+    for (const Case& c : kCases) {
+      SCOPED_TRACE(std::string(member.name) + ": " + c.name);
+      ConvShape s;
+      s.kernel_h = c.kernel_h, s.kernel_w = c.kernel_w, s.pad_h = s.pad_w = c.pad, s.stride_h = s.stride_w = c.stride;
+      s.dilation_h = s.dilation_w = c.dilation, s.group = c.group, s.outputs = c.outputs;
+      s.n = c.n, s.c = c.c, s.h = c.h, s.w = c.w;
+      s.out_h = (c.h + 2 * c.pad - (c.kernel_h - 1) * c.dilation - 1) / c.stride + 1;
+      s.out_w = (c.w + 2 * c.pad - (c.kernel_w - 1) * c.dilation - 1) / c.stride + 1;
+      std::copy_n(member.tuning.data(), 4, s.tuning);
+      if (!member.row.fits(s) || (member.row.dilation == Dilation::kNone && c.dilation > 1)) continue;
+      for (s.border = 0; s.border < 2; ++s.border)
+        for (s.activation = 0; s.activation < 3; ++s.activation)
+          if (member.row.run[s.border][s.activation]) Check(member, s);
+    }
+}
+
+}  // namespace
+}  // namespace vrk
