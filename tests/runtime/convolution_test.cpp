@@ -51,7 +51,7 @@ int Border(int at, int size, int border) {
   return border == kMirroredBorder && mirrored >= 0 && mirrored < size ? mirrored : -1;
 }
 
-size_t Blocked(int c, int pixels, int channel, int pixel) { return (channel / 4 * pixels + pixel) * 4 + channel % 4; }
+size_t Blocked(int pixels, int channel, int pixel) { return (channel / 4 * pixels + pixel) * 4 + channel % 4; }
 
 float PlainValue(const ConvShape& s, GuardedFloats& in, GuardedFloats& weights, float bias, int n, int o, int y,
                  int x) {
@@ -64,20 +64,20 @@ float PlainValue(const ConvShape& s, GuardedFloats& in, GuardedFloats& weights, 
         const int in_x = Border(x * s.stride_w - s.pad_w + kx * s.dilation_w, s.w, s.border);
         if (in_y < 0 || in_x < 0) continue;
         sum += double{weights[((o * inputs + c) * s.kernel_h + ky) * s.kernel_w + kx]} *
-               in[n * image + Blocked(s.c, s.h * s.w, first + c, in_y * s.w + in_x)];
+               in[n * image + Blocked(s.h * s.w, first + c, in_y * s.w + in_x)];
       }
   return sum;
 }
 
 void Check(const Member& member, const ConvShape& s) {
   const int inputs = base::RoundUp(s.c, 4), outputs = base::RoundUp(s.outputs, 4);
-  GuardedFloats in(s.n * inputs * s.Pixels()), out(s.n * outputs * s.OutPixels()), bias(outputs);
+  GuardedFloats in(s.n * inputs * s.Pixels()), out(s.n * outputs * s.OutPixels()), bias(s.outputs + 4);
   GuardedFloats raw(s.outputs * s.GroupInputs() * s.Taps()), packed(member.row.weight_bytes(s) / 4);
   GuardedFloats scratch(member.row.scratch_bytes ? member.row.scratch_bytes(s) / 4 : 0);
   in.Fill(1u), raw.Fill(2u), bias.Fill(3u);
   for (size_t i = 0; i < in.size(); ++i)  // padding lanes are 0
     if (i / 4 / s.Pixels() % (inputs / 4) * 4 + i % 4 >= size_t(s.c)) in[i] = 0;
-  for (int i = s.outputs; i < outputs; ++i) bias[i] = 0;
+  std::fill_n(&bias[s.outputs], 4, 0.0f);
   member.row.pack(s, raw.data(), packed.data());
   const ConvData data{in.data(), packed.data(), bias.data(), scratch.data(), out.data()};
   ASSERT_EQ(member.row.run[s.border][s.activation](s, data), kOk);
@@ -87,7 +87,7 @@ void Check(const Member& member, const ConvShape& s) {
       for (int y = 0; y < s.out_h; ++y)
         for (int x = 0; x < s.out_w; ++x) {
           const float wanted = Ended(PlainValue(s, in, raw, bias[o], n, o, y, x), s.activation);
-          const float got = out[n * outputs * s.OutPixels() + Blocked(s.outputs, s.OutPixels(), o, y * s.out_w + x)];
+          const float got = out[n * outputs * s.OutPixels() + Blocked(s.OutPixels(), o, y * s.out_w + x)];
           worst = std::isnan(got) ? INFINITY : std::max(worst, std::abs(got - wanted));
         }
   EXPECT_LT(worst, 1e-4f) << "activation " << s.activation << ", border " << s.border;

@@ -40,7 +40,7 @@ struct ConvShape : ConvWords {
 struct ConvData {
   const float* in;
   const float* weights;  // packed
-  const float* bias;     // readable up to the next multiple of 4
+  const float* bias;     // four more values can be read
   float* scratch;
   float* out;
 };
