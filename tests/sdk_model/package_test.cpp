@@ -1,0 +1,75 @@
+#include "sdk_model/package.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "sdk_model/packages.h"
+
+using protector::Bytes;
+using testing::ElementsAre;
+
+namespace {
+
+// Name "T", version 1.2 and the settings "param" in "p.json".
+const Bytes kMeta = {0x0A, 0x01, 0x54, 0x12, 0x04, 0x08, 0x01, 0x10, 0x02, 0x1A, 0x11, 0x0A, 0x05, 0x70,
+                     0x61, 0x72, 0x61, 0x6D, 0x10, 0x01, 0x1A, 0x06, 0x70, 0x2E, 0x6A, 0x73, 0x6F, 0x6E};
+
+// The same package, made by the system's own program.
+std::unique_ptr<protector::ModelLoader> OpenTarOfTheSystem() {
+  const auto folder = std::filesystem::temp_directory_path() / ("cvface-tar-" + std::to_string(getpid()));
+  std::filesystem::create_directories(folder);
+  std::ofstream(folder / "meta.conf").write(reinterpret_cast<const char*>(kMeta.data()), std::ssize(kMeta));
+  std::ofstream(folder / "p.json") << "{}";
+  const std::string tar = folder.string() + ".tar";
+  EXPECT_EQ(std::system(("tar --format=ustar -cf " + tar + " -C " + folder.string() + " .").c_str()), 0);
+  protector::ModelLoader* loader = nullptr;
+  EXPECT_EQ(cv_common_load_model(tar.c_str(), &loader), 0);
+  std::filesystem::remove_all(folder);
+  std::filesystem::remove(tar);
+  return std::unique_ptr<protector::ModelLoader>(loader);
+}
+
+}  // namespace
+
+TEST(Package, EveryWrappingHoldsTheSame) {
+  const Bytes tar = protector::WriteTar({{"meta.conf", kMeta}, {"p.json", ToBytes("{}")}});
+  const Bytes zip = protector::WriteZip(tar);
+  const std::unique_ptr<protector::ModelLoader> loaders[] = {
+      Open(tar), Open(zip), Open(protector::WriteEnvelope(tar, {1, 2, 3})), Open(protector::WriteEnvelope(zip, {})),
+      OpenTarOfTheSystem()};
+  for (const auto& loader : loaders) {
+    ASSERT_TRUE(loader);
+    char name[256];
+    cv_common_model_get_name(loader.get(), name);
+    EXPECT_STREQ(name, "T");
+    EXPECT_EQ(loader->MajorVersion(), 1u);
+    EXPECT_EQ(loader->MinorVersion(), 2u);
+    EXPECT_THAT(loader->NamesOfType(kv_model::CUSTOM), ElementsAre("param"));
+    std::string text;
+    const auto read = [](const std::string& file, std::istream& in, void* context) {
+      return file == "p.json" && in >> *static_cast<std::string*>(context);
+    };
+    EXPECT_TRUE(ReadParameterEntry(*loader, "param", read, &text));
+    EXPECT_EQ(text, "{}");
+  }
+}
+
+TEST(Package, SealsWithTheStandardCipher) {
+  Bytes expected = {'K',  'V',  'E',  'F',  1, 0, 0, 0, 0, 0, 0, 0,   // version, key id
+                    0xC2, 0x41, 0x24, 0x35, 3, 0, 0, 0, 0, 0, 0, 0};  // CRC, length
+  expected.resize(40);
+  for (uint8_t byte : {0x1D, 0xDE, 0x93}) expected.push_back(byte);
+  EXPECT_EQ(protector::WriteEnvelope(ToBytes("abc"), {}), expected);
+}
+
+TEST(Package, TheFirstOfTwoEqualNamesCounts) {
+  const protector::TarModelResource resource(
+      protector::WriteTar({{"./a", ToBytes("first")}, {"a", ToBytes("second")}, {"meta.conf", kMeta}}));
+  const protector::ByteView* file = resource.FindFile("a");
+  ASSERT_TRUE(file);
+  EXPECT_EQ(Bytes(file->begin(), file->end()), ToBytes("first"));
+  EXPECT_FALSE(resource.FindFile("./a"));
+}
