@@ -1,0 +1,292 @@
+// The entry points of the geometry kernels: they test the headers, and all tests come before the first kernel call.
+#include <initializer_list>
+#include <type_traits>
+
+#include "fastcv/geometry.h"
+#include "imgcore/instances.h"
+
+namespace QMT::fastcv {
+namespace {
+
+Status TestHeaders(std::initializer_list<const Mat*> images) {
+  for (const Mat* image : images)
+    if (!image->dims) return kNotInitialised;
+  return kOk;
+}
+
+Status TestData(std::initializer_list<const Mat*> images) {
+  for (const Mat* image : images)
+    if (!image->data) return kNullPointer;
+  return kOk;
+}
+
+Status TestHeadersThenData(std::initializer_list<const Mat*> images) {
+  const Status status = TestHeaders(images);
+  return status ? status : TestData(images);
+}
+
+Status TestDataThenHeaders(const Mat& src, const Mat& dst) {
+  const Status status = TestData({&src, &dst});
+  return status ? status : TestHeaders({&src, &dst});
+}
+
+template <class T, int C>
+bool HoldsPixels(const Mat& image) {
+  return HoldsRow<T>(image, int64_t{C} * image.cols);
+}
+
+bool SameSize(const Mat& a, const Mat& b) { return a.rows == b.rows && a.cols == b.cols; }
+
+// A source without pixels fills only an output without pixels.
+bool CanFill(const Mat& src, const Mat& dst) { return (src.rows > 0 && src.cols > 0) || dst.rows < 1 || dst.cols < 1; }
+
+template <class T>
+int Stride(const Mat& image) {
+  return static_cast<int>(ElementStride<T>(image));
+}
+
+template <class T>
+T* Data(const Mat& image) {
+  return reinterpret_cast<T*>(image.data);
+}
+
+template <class Tin, class Tout, class... More>
+Status Run(void (*kernel)(int, int, int, const Tin*, int, int, int, Tout*, More...), const Mat& src, const Mat& dst,
+           std::type_identity_t<More>... more) {
+  kernel(src.rows, src.cols, Stride<Tin>(src), Data<Tin>(src), dst.rows, dst.cols, Stride<Tout>(dst), Data<Tout>(dst),
+         more...);
+  return kOk;
+}
+
+// 0 when the angle is no quarter turn, or when the sizes do not fit it.
+int QuarterTurn(float angle, int srcRows, int srcCols, int dstRows, int dstCols) {
+  const bool same = srcRows == dstRows && srcCols == dstCols, swapped = srcRows == dstCols && srcCols == dstRows;
+  if ((angle == 90 || angle == 270) && swapped) return static_cast<int>(angle);
+  return angle == 180 && same ? 180 : 0;
+}
+
+}  // namespace
+
+template <class Tin, int Cin, class Tout, int Cout, int C>
+Status ImageCrop(const Mat& src, const int* point, Tin scale, const Mat& dst) {
+  if (const Status status = TestHeadersThenData({&src, &dst})) return status;
+  const int64_t x = point[0], y = point[1];
+  if (x < 0 || y < 0 || x + dst.cols > src.cols || y + dst.rows > src.rows) return kInvalidArgument;
+  if (!HoldsPixels<Tin, C>(src) || !HoldsPixels<Tout, C>(dst)) return kInvalidArgument;
+  armImageCrop<Tin, Cin, Tout, Cout, C>(point[1], point[0], Stride<Tin>(src), Data<Tin>(src), dst.rows, dst.cols,
+                                        Stride<Tout>(dst), Data<Tout>(dst), scale);
+  return kOk;
+}
+
+namespace {
+
+template <class T>
+using ResizeKernel = void(int, int, int, const T*, int, int, int, T*);
+
+template <int C, class T>
+Status Resize(ResizeKernel<T>* kernel, const Mat& src, const Mat& dst) {
+  if (const Status status = TestDataThenHeaders(src, dst)) return status;
+  if (!HoldsPixels<T, C>(src) || !HoldsPixels<T, C>(dst) || !CanFill(src, dst)) return kInvalidArgument;
+  return Run(kernel, src, dst);
+}
+
+// The kernels of a method for the planes of YUV images: of one channel, and of two.
+struct PlaneKernels {
+  ResizeKernel<uint8_t>*one, *two;
+};
+constexpr PlaneKernels kLinear = {armResizeLinear<uint8_t, 1, uint8_t, 1, 1>,
+                                  armResizeLinear<uint8_t, 2, uint8_t, 2, 2>};
+constexpr PlaneKernels kNearestPoint = {armResizeNearestPoint<uint8_t, 1, uint8_t, 1, 1>,
+                                        armResizeNearestPoint<uint8_t, 2, uint8_t, 2, 2>};
+constexpr PlaneKernels kArea = {armResizeArea<uint8_t, 1, uint8_t, 1, 1>, armResizeArea<uint8_t, 2, uint8_t, 2, 2>};
+
+bool Even(const Mat& image) { return image.rows % 2 == 0 && image.cols % 2 == 0; }
+
+Status ResizeNv(PlaneKernels kernels, const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
+  if (!dstY || !dstUV) return kNullPointer;
+  if (const Status status = TestHeadersThenData({&srcY, &srcUV, dstY, dstUV})) return status;
+  if (!Even(*dstY) || srcUV.cols != srcY.cols / 2 || dstUV->cols != dstY->cols / 2) return kInvalidArgument;
+  for (const Mat* y : {&srcY, dstY})
+    if (!HoldsPixels<uint8_t, 1>(*y)) return kInvalidArgument;
+  for (const Mat* uv : {&srcUV, dstUV})
+    if (!HoldsPixels<uint8_t, 2>(*uv)) return kInvalidArgument;
+  if (!CanFill(srcY, *dstY) || !CanFill(srcUV, *dstUV)) return kInvalidArgument;
+  Run(kernels.one, srcY, *dstY);
+  return Run(kernels.two, srcUV, *dstUV);
+}
+
+Status ResizeI420(PlaneKernels kernels, const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY,
+                  const Mat* dstU, const Mat* dstV) {
+  if (!dstY || !dstU || !dstV) return kNullPointer;
+  if (const Status status = TestHeadersThenData({&srcY, &srcU, &srcV, dstY, dstU, dstV})) return status;
+  if (!Even(*dstY) || srcU.cols != srcV.cols || dstU->cols != dstV->cols || srcU.cols != srcY.cols / 2 ||
+      dstU->cols != dstY->cols / 2) {
+    return kInvalidArgument;
+  }
+  for (const Mat* plane : {&srcY, &srcU, &srcV, dstY, dstU, dstV})
+    if (!HoldsPixels<uint8_t, 1>(*plane)) return kInvalidArgument;
+  if (!CanFill(srcY, *dstY) || !CanFill(srcU, *dstU) || !CanFill(srcV, *dstV)) return kInvalidArgument;
+  Run(kernels.one, srcY, *dstY);
+  Run(kernels.one, srcU, *dstU);
+  return Run(kernels.one, srcV, *dstV);
+}
+
+// The planes of a YUV image under one header. Those of I420 lie packed after the luma rows.
+int LumaRows(const Mat& image) { return static_cast<int>(int64_t{image.rows} * 2 / 3); }
+uint8_t* Chroma(const Mat& image) { return image.data + image.step * LumaRows(image); }
+Mat Luma(const Mat& image) { return {LumaRows(image), image.cols, 1, 1, image.data, image.step}; }
+Mat ChromaPairs(const Mat& image) { return {LumaRows(image) / 2, image.cols / 2, 2, 1, Chroma(image), image.step}; }
+Mat ChromaPlane(const Mat& image, int plane) {
+  const int rows = LumaRows(image) / 2, cols = image.cols / 2;
+  return {rows, cols, 1, 1, Chroma(image) + size_t(plane) * rows * cols};
+}
+
+Status TestYuv(const Mat& src, const Mat* dst) {
+  if (!dst) return kNullPointer;
+  if (const Status status = TestHeadersThenData({&src, dst})) return status;
+  for (const Mat* image : {&src, dst})
+    if (!Even(Luma(*image)) || !HoldsPixels<uint8_t, 1>(*image)) return kInvalidArgument;
+  return kOk;
+}
+
+Status ResizeNv(PlaneKernels kernels, const Mat& src, const Mat* dst) {
+  if (const Status status = TestYuv(src, dst)) return status;
+  const Mat dstY = Luma(*dst), dstUV = ChromaPairs(*dst);
+  return ResizeNv(kernels, Luma(src), ChromaPairs(src), &dstY, &dstUV);
+}
+
+Status ResizeI420(PlaneKernels kernels, const Mat& src, const Mat* dst) {
+  if (const Status status = TestYuv(src, dst)) return status;
+  const Mat dstY = Luma(*dst), dstU = ChromaPlane(*dst, 0), dstV = ChromaPlane(*dst, 1);
+  return ResizeI420(kernels, Luma(src), ChromaPlane(src, 0), ChromaPlane(src, 1), &dstY, &dstU, &dstV);
+}
+
+Status RotateYuv(const Mat& src, const Mat* dst, float angle, int layout) {
+  if (!dst) return kNullPointer;
+  if (const Status status = TestHeadersThenData({&src, dst})) return status;
+  const int degree = QuarterTurn(angle, LumaRows(src), src.cols, LumaRows(*dst), dst->cols);
+  if (!degree || !HoldsPixels<uint8_t, 1>(src) || !HoldsPixels<uint8_t, 1>(*dst)) return kInvalidArgument;
+  return Run(armRotateNx90degree_YUV420<uint8_t>, src, *dst, degree, layout);
+}
+
+}  // namespace
+
+template <class Tin, int Cin, class Tout, int Cout, int C>
+Status ResizeLinear(const Mat& src, const Mat& dst) {
+  return Resize<C>(armResizeLinear<Tin, Cin, Tout, Cout, C>, src, dst);
+}
+template <class Tin, int Cin, class Tout, int Cout, int C>
+Status ResizeNearestPoint(const Mat& src, const Mat& dst) {
+  return Resize<C>(armResizeNearestPoint<Tin, Cin, Tout, Cout, C>, src, dst);
+}
+template <class Tin, int Cin, class Tout, int Cout, int C>
+Status ResizeArea(const Mat& src, const Mat& dst) {
+  return Resize<C>(armResizeArea<Tin, Cin, Tout, Cout, C>, src, dst);
+}
+
+Status ResizeLinear_NV12(const Mat& src, const Mat* dst) { return ResizeNv(kLinear, src, dst); }
+Status ResizeLinear_NV21(const Mat& src, const Mat* dst) { return ResizeNv(kLinear, src, dst); }
+Status ResizeLinear_I420(const Mat& src, const Mat* dst) { return ResizeI420(kLinear, src, dst); }
+Status ResizeNearestPoint_NV12(const Mat& src, const Mat* dst) { return ResizeNv(kNearestPoint, src, dst); }
+Status ResizeNearestPoint_NV21(const Mat& src, const Mat* dst) { return ResizeNv(kNearestPoint, src, dst); }
+Status ResizeNearestPoint_I420(const Mat& src, const Mat* dst) { return ResizeI420(kNearestPoint, src, dst); }
+Status ResizeArea_NV12(const Mat& src, const Mat* dst) { return ResizeNv(kArea, src, dst); }
+Status ResizeArea_NV21(const Mat& src, const Mat* dst) { return ResizeNv(kArea, src, dst); }
+Status ResizeArea_I420(const Mat& src, const Mat* dst) { return ResizeI420(kArea, src, dst); }
+Status ResizeLinear_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
+  return ResizeNv(kLinear, srcY, srcUV, dstY, dstUV);
+}
+Status ResizeLinear_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
+  return ResizeNv(kLinear, srcY, srcUV, dstY, dstUV);
+}
+Status ResizeNearestPoint_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
+  return ResizeNv(kNearestPoint, srcY, srcUV, dstY, dstUV);
+}
+Status ResizeNearestPoint_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
+  return ResizeNv(kNearestPoint, srcY, srcUV, dstY, dstUV);
+}
+Status ResizeArea_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
+  return ResizeNv(kArea, srcY, srcUV, dstY, dstUV);
+}
+Status ResizeArea_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
+  return ResizeNv(kArea, srcY, srcUV, dstY, dstUV);
+}
+Status ResizeLinear_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
+                         const Mat* dstV) {
+  return ResizeI420(kLinear, srcY, srcU, srcV, dstY, dstU, dstV);
+}
+Status ResizeNearestPoint_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
+                               const Mat* dstV) {
+  return ResizeI420(kNearestPoint, srcY, srcU, srcV, dstY, dstU, dstV);
+}
+Status ResizeArea_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
+                       const Mat* dstV) {
+  return ResizeI420(kArea, srcY, srcU, srcV, dstY, dstU, dstV);
+}
+
+template <class T, int Cin, int Cout, int C>
+Status RotateNx90degree(const Mat& src, const Mat& dst, float angle) {
+  if (const Status status = TestDataThenHeaders(src, dst)) return status;
+  const int degree = QuarterTurn(angle, src.rows, src.cols, dst.rows, dst.cols);
+  if (!degree || !HoldsPixels<T, C>(src) || !HoldsPixels<T, C>(dst)) return kInvalidArgument;
+  return Run(armRotateNx90degree<T, Cin, Cout, C>, src, dst, degree);
+}
+Status RotateNx90degree_NV12(const Mat& src, const Mat* dst, float angle) { return RotateYuv(src, dst, angle, 0); }
+Status RotateNx90degree_NV21(const Mat& src, const Mat* dst, float angle) { return RotateYuv(src, dst, angle, 0); }
+Status RotateNx90degree_I420(const Mat& src, const Mat* dst, float angle) { return RotateYuv(src, dst, angle, 1); }
+
+template <class T, int C>
+Status MergeChannels(const Mat* planes, const Mat& dst) {
+  if (const Status status = TestDataThenHeaders(planes[0], dst)) return status;
+  const T* data[C];
+  for (int c = 0; c < C; ++c) {
+    if (!planes[c].data) return kNullPointer;
+    if (!SameSize(planes[c], dst) || planes[c].step != planes[0].step) return kInvalidArgument;
+    data[c] = Data<T>(planes[c]);
+  }
+  if (!HoldsPixels<T, 1>(planes[0]) || !HoldsPixels<T, C>(dst)) return kInvalidArgument;
+  armMergeChannels<T, C>(dst.rows, dst.cols, Stride<T>(planes[0]), data, Stride<T>(dst), Data<T>(dst));
+  return kOk;
+}
+
+template <class T, int C>
+Status SplitChannels(const Mat& src, const Mat* planes) {
+  if (!planes || !src.data || !planes[0].data) return kNullPointer;
+  const bool stacked = planes[0].rows != src.rows;
+  if (stacked && planes[0].rows != int64_t{C} * src.rows) return kInvalidArgument;
+  if (planes[0].cols != src.cols || !HoldsPixels<T, 1>(planes[0]) || !HoldsPixels<T, C>(src)) return kInvalidArgument;
+  T* data[C];
+  for (int c = 0; c < C; ++c) {
+    if (stacked) {
+      data[c] = Data<T>(planes[0]) + ElementStride<T>(planes[0]) * src.rows * c;
+      continue;
+    }
+    if (!planes[c].data) return kNullPointer;
+    if (!SameSize(planes[c], src) || planes[c].step != planes[0].step) return kInvalidArgument;
+    data[c] = Data<T>(planes[c]);
+  }
+  armSplitChannels<T, C>(src.rows, src.cols, Stride<T>(src), Data<T>(src), Stride<T>(planes[0]), data);
+  return kOk;
+}
+
+Status EqualizeHist(const Mat& src, const Mat& dst) {
+  if (const Status status = TestHeadersThenData({&src, &dst})) return status;
+  if (!SameSize(src, dst) || !HoldsPixels<uint8_t, 1>(src) || !HoldsPixels<uint8_t, 1>(dst)) return kInvalidArgument;
+  armEqualizeHist(src.rows, src.cols, Stride<uint8_t>(src), src.data, Stride<uint8_t>(dst), dst.data);
+  return kOk;
+}
+
+#define INTERLEAVED(T, C)                                                                 \
+  template decltype(ImageCrop<T, C, T, C, C>) ImageCrop<T, C, T, C, C>;                   \
+  template decltype(ResizeLinear<T, C, T, C, C>) ResizeLinear<T, C, T, C, C>;             \
+  template decltype(ResizeNearestPoint<T, C, T, C, C>) ResizeNearestPoint<T, C, T, C, C>; \
+  template decltype(ResizeArea<T, C, T, C, C>) ResizeArea<T, C, T, C, C>;                 \
+  template decltype(RotateNx90degree<T, C, C, C>) RotateNx90degree<T, C, C, C>;
+FOR_ALL_PIXELS(INTERLEAVED)
+
+#define PLANES(T, C)                                          \
+  template decltype(MergeChannels<T, C>) MergeChannels<T, C>; \
+  template decltype(SplitChannels<T, C>) SplitChannels<T, C>;
+FOR_COLOUR_PIXELS(PLANES)
+
+}  // namespace QMT::fastcv

@@ -1,0 +1,20 @@
+// An image, or a plane of one, as all image algorithms see it.
+#pragma once
+
+#include <cstddef>
+
+namespace imgcore {
+
+// The stride counts values of T from one row to the next. How many channels lie interleaved in a row is a matter of the
+// algorithm. Nothing between the rows is read or written.
+template <class T>
+struct Image {
+  int height, width;
+  ptrdiff_t stride;
+  T* data;
+
+  T* Row(ptrdiff_t y) const { return data + y * stride; }
+  bool Empty() const { return height < 1 || width < 1; }
+};
+
+}  // namespace imgcore

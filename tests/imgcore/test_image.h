@@ -1,0 +1,60 @@
+// Images for tests: a buffer of exactly the stated size, so that the address sanitizer sees every step outside, and
+// gaps between the rows that must stay as they are.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <random>
+#include <vector>
+
+template <class T>
+struct TestImage {
+  static constexpr T kGap = 77;
+
+  int height, width, channels, stride;
+  std::vector<T> values;
+
+  TestImage(int height, int width, int channels = 1, int gap = 0)
+      : height(height), width(width), channels(channels), stride(width * channels + gap) {
+    values.assign(height > 0 && width > 0 ? size_t(height - 1) * stride + size_t(width) * channels : 0, kGap);
+  }
+
+  T& At(int x, int y, int c = 0) { return values.at(size_t(y) * stride + size_t(x) * channels + c); }
+  const T& At(int x, int y, int c = 0) const { return const_cast<TestImage*>(this)->At(x, y, c); }
+
+  T* data() { return values.data(); }
+  const T* data() const { return values.data(); }
+
+  // Fills every value from (x, y, c).
+  template <class Function>
+  TestImage& Fill(Function function) {
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x)
+        for (int c = 0; c < channels; ++c) At(x, y, c) = static_cast<T>(function(x, y, c));
+    return *this;
+  }
+
+  TestImage& FillRandomly(unsigned seed = 1) {
+    std::mt19937 random(seed);
+    return Fill([&](int, int, int) { return random() % 256; });
+  }
+
+  // Whether everything between the rows is as it was.
+  bool GapsAreWhole() const {
+    for (int y = 0; y + 1 < height; ++y)
+      for (int i = width * channels; i < stride; ++i)
+        if (values[size_t(y) * stride + i] != kGap) return false;
+    return true;
+  }
+};
+
+// Compares every value with what the function says for (x, y, c).
+template <class T, class Function>
+void ExpectImage(const TestImage<T>& image, Function expected) {
+  EXPECT_TRUE(image.GapsAreWhole());
+  for (int y = 0; y < image.height; ++y)
+    for (int x = 0; x < image.width; ++x)
+      for (int c = 0; c < image.channels; ++c)
+        ASSERT_EQ(image.At(x, y, c), static_cast<T>(expected(x, y, c))) << "x " << x << " y " << y << " channel " << c;
+}
