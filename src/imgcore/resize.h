@@ -33,13 +33,13 @@ inline Tap TapAt(double position) {
 
 // The weights of both positions: floats, or for bytes integers of which 2048 make a whole.
 template <class T>
-struct Weights;
+struct TapWeights;
 template <>
-struct Weights<float> {
+struct TapWeights<float> {
   float first, second;
 };
 template <>
-struct Weights<uint8_t> {
+struct TapWeights<uint8_t> {
   int16_t first, second;
 };
 
@@ -49,9 +49,9 @@ struct Linear {
     const float scale = 1 / (static_cast<float>(out) / static_cast<float>(in));
     return TapAt(std::fma(i + 0.5, scale, -0.5));
   }
-  static void Weigh(float f, Weights<float>* weights) { *weights = {1 - f, f}; }
+  static void Weigh(float f, TapWeights<float>* weights) { *weights = {1 - f, f}; }
   // Each rounded by itself, halves to even: now and then the sum is not 2048.
-  static void Weigh(float f, Weights<uint8_t>* weights) {
+  static void Weigh(float f, TapWeights<uint8_t>* weights) {
     *weights = {static_cast<int16_t>(std::rint((1 - f) * 2048)), static_cast<int16_t>(std::rint(f * 2048))};
   }
 };
@@ -62,7 +62,7 @@ struct LinearShrink {
     const Tap tap = TapAt(std::fma(i + 0.5, static_cast<double>(in) / out, -0.5));
     return tap.at < in - 1 ? tap : Tap{in - 2, 1};
   }
-  static void Weigh(float f, Weights<uint8_t>* weights) {
+  static void Weigh(float f, TapWeights<uint8_t>* weights) {
     const auto second = static_cast<int16_t>(std::fma(f, 2048.f, 0.5f));
     *weights = {static_cast<int16_t>(2048 - second), second};
   }
@@ -84,7 +84,7 @@ struct AreaEnlarge : Linear {
 template <class T>
 struct Columns {
   std::vector<int32_t> at;
-  std::vector<Weights<T>> weights;
+  std::vector<TapWeights<T>> weights;
   size_t single;
 
   template <class Rule>
@@ -124,7 +124,7 @@ class TwoTap<float> {
     for (size_t i = single; i < at.size(); ++i) out[i] = row[at[i]];
   }
 
-  void Between(const float* upper, const float* lower, Weights<float> weights, float* out) const {
+  void Between(const float* upper, const float* lower, TapWeights<float> weights, float* out) const {
     for (size_t i = 0; i < Size(); ++i) out[i] = std::fma(upper[i], weights.first, lower[i] * weights.second);
   }
 
@@ -165,7 +165,7 @@ class TwoTap<uint8_t> {
   }
 
   // (upper * first >> 16) + (lower * second >> 16), rounded by the last two bits.
-  void Between(const int16_t* upper, const int16_t* lower, Weights<uint8_t> weights, uint8_t* out) const {
+  void Between(const int16_t* upper, const int16_t* lower, TapWeights<uint8_t> weights, uint8_t* out) const {
     const auto blend = [=](const int16_t* a, const int16_t* b) {
       const int16x8_t sum = vshrq_n_s16(vqdmulhq_n_s16(Load<int16x8_t>(a), weights.first), 1);
       return vqrshrun_n_s16(vsraq_n_s16(sum, vqdmulhq_n_s16(Load<int16x8_t>(b), weights.second), 1), 2);
@@ -254,7 +254,7 @@ void ResizeTwoTap(Image<const T> in, Image<T> out, int channels) {
     }
     fill(row, &upper_row, upper);
     fill(std::clamp(tap.at + 1, 0, in.height - 1), &lower_row, lower);
-    Weights<T> weights;
+    TapWeights<T> weights;
     Rule::Weigh(tap.f, &weights);
     blend.Between(upper.data(), lower.data(), weights, out.Row(y));
   }
