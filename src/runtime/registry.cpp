@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/copy.h"
 #include "runtime/kernels/elementwise.h"
 
 namespace vrk {
@@ -12,6 +14,10 @@ using enum Fixed;
 
 constexpr KernelRow kKernels[] = {
     // type, fewest and most inputs, outputs, layouts, what is fixed, maker
+    {"VRK3.arm64.fp32.convolution.depthwise", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDepthwise>},
+    {"VRK3.arm64.fp32.convolution.gemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemm>},
+    {"VRK3.arm64.fp32.convolution.gemmdirect", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemmDirect>},
+    {"VRK3.fp32.copy", 1, 1, 1, kAny, kNothing, Make<CopyKernel>},
     {"VRK3.fp32.relu", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<ReluNc4hw4>>},
 };
 

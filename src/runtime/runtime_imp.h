@@ -2,19 +2,28 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
 
+#include "runtime/block.h"
+#include "runtime/constants.h"
 #include "runtime/tensor.h"
 
 namespace vrk {
 
-// Floats of a constant. Behind the last one at least 16 zeros can be read.
-struct ConstantView {
-  const float* data = nullptr;
-  uint32_t count = 0;
-};
+class RuntimeKernel;
+struct KernelRow;
+struct KernelEntry;
 
 class RuntimeImp {
  public:
+  RuntimeImp();
+  ~RuntimeImp();
+
+  // Services for kernels.
   // Constants, decoded when first asked for. Null and 0 for an index or contents that are no good. With no_reference
   // the floats live only until every kernel is prepared.
   ConstantView GetConstantFloat(uint32_t index) { return GetConstantFloatEx(index, 0); }
@@ -27,10 +36,56 @@ class RuntimeImp {
   // Fills with zeros up to the next multiple of the alignment.
   void* CopyToArena(const void* source, uint64_t size, uint64_t alignment);
 
-  float* scratch() const { return scratch_; }
+  float* scratch() const { return reinterpret_cast<float*>(scratch_.data()); }
+
+  // Building a network, by the loader and by the compiler: tensors and constants first, then the kernels that use them,
+  // each with its Init and Reshape. When a status is not 0, cause() says why.
+  void AddConstant(const StoredConstant& constant) { constants_.Add(constant); }
+  RuntimeTensor& AddTensor(RuntimeTensor tensor) { return tensors_.emplace_back(std::move(tensor)); }
+  int AddKernel(const KernelEntry& entry);
+  int Load(const void* container, uint64_t size);
+  const std::string& cause() const { return cause_; }
+
+  // A loaded network.
+  std::deque<RuntimeTensor>& tensors() { return tensors_; }
+  const std::vector<uint32_t>& inputs() const { return inputs_; }
+  const std::vector<uint32_t>& outputs() const { return outputs_; }
+  int SetInputShapes(std::span<const Dims> shapes);
+  int Keep(RuntimeTensor& tensor);
+  int Run();
+  int RunRange(std::span<const std::string> starts, std::span<const std::string> ends);
+  // Places all activations, if that has not been done since the last release. Copies need it.
+  int Plan() { return planned_ ? 0 : PlanAgain(); }
+  void ReleaseMemory();
 
  private:
-  float* scratch_ = nullptr;
+  struct Layer {
+    const KernelRow* row;
+    std::unique_ptr<RuntimeKernel> kernel;
+    std::vector<uint32_t> inputs, outputs;
+    bool selected = false;  // for a run of a part
+  };
+
+  int Fail(int status, std::string cause);
+  int Fail(int status, const Layer& layer);
+  int Prepare();
+  int PlanAgain();
+  int Reshape(const std::vector<Dims>& old);
+  int Execute(Layer& layer);
+  Layer* FindLayer(const std::string& output);
+
+  Constants constants_;
+  Block arena_;
+  uint64_t arena_planned_ = 0, arena_used_ = 0;
+
+  std::deque<RuntimeTensor> tensors_;  // their addresses stay
+  std::vector<Layer> layers_;
+  std::vector<uint32_t> inputs_, outputs_;
+  std::vector<bool> marks_;  // of tensors, while a range is looked for
+
+  Block activations_, scratch_;
+  bool planned_ = false;
+  std::string cause_;
 };
 
 }  // namespace vrk

@@ -52,6 +52,7 @@ struct RuntimeTensor {
   Layout layout = Layout::kBlocked;
   Element element = Element::kFloat;
   CodeRange codes;
+  bool keep = false;  // memory of its own: readable between runs
   void* data = nullptr;
 
   float* Data() const { return static_cast<float*>(data); }

@@ -1,0 +1,87 @@
+#include "runtime/compiler/algorithms.h"
+
+#include <algorithm>
+
+#include "base/numeric.h"
+#include "runtime/registry.h"
+
+namespace vrk {
+namespace {
+
+using Tuning = std::vector<int32_t>;
+
+bool HasKernel(const ConvShape& s, int side) { return s.kernel_h == side && s.kernel_w == side; }
+bool HasStride(const ConvShape& s, int stride) { return s.stride_h == stride && s.stride_w == stride; }
+bool IsPlainWindow(const ConvShape& s) { return s.dilation_h == 1 && s.dilation_w == 1 && s.activation != kRelu6; }
+
+bool DepthwiseSuits(const ConvShape& s) {
+  return s.group == s.c && s.group == s.outputs && IsPlainWindow(s) && s.border == kZeroBorder;
+}
+bool GemmDirectSuits(const ConvShape& s) {
+  return HasKernel(s, 1) && HasStride(s, 1) && s.pad_h == 0 && s.pad_w == 0 && s.group == 1;
+}
+bool WinogradSuits(const ConvShape& s) {
+  return HasKernel(s, 3) && HasStride(s, 1) && IsPlainWindow(s) && s.group == 1 && std::min(s.c, s.outputs) >= 16 &&
+         std::min(s.out_h, s.out_w) >= 8;
+}
+bool DirectSuits(const ConvShape& s) {
+  return s.border == kMirroredBorder && (HasKernel(s, 3) || HasKernel(s, 5)) && (HasStride(s, 1) || HasStride(s, 2)) &&
+         IsPlainWindow(s);
+}
+bool GemmSuits(const ConvShape& s) { return s.border == kZeroBorder; }
+
+int32_t R4(int32_t x) { return base::RoundUp(x, 4); }
+
+Tuning NoTuning(const ConvShape&) { return {}; }
+Tuning GemmTuning(const ConvShape& s) {
+  return {std::min(R4(s.GroupOutputs()), 32), 50, R4(s.GroupInputs()) * s.Taps()};
+}
+template <int kColumns>
+Tuning TileGemmTuning(const ConvShape& s) {
+  return {std::min(base::RoundUp(s.GroupOutputs(), 8), 32), kColumns, R4(s.GroupInputs())};
+}
+Tuning DirectTuning(const ConvShape& s) { return {std::min(R4(s.GroupInputs()), 64), 8, 16}; }
+template <int kLimit>  // output rows and columns of a block: eight tiles with their border
+Tuning WinogradTuning(const ConvShape& s) {
+  return {kLimit, kLimit, std::min(R4(s.c), 128), std::min(R4(s.outputs), 64)};
+}
+
+struct Algorithm {
+  const char* member;
+  bool (*suits)(const ConvShape&);  // null: only when it is named
+  Tuning (*tuning)(const ConvShape&);
+};
+
+constexpr Algorithm kAlgorithms[] = {
+    // the first that suits
+    {"depthwise", DepthwiseSuits, NoTuning},
+    {"gemmdirect", GemmDirectSuits, NoTuning},
+    {"winograd.b4f3", WinogradSuits, WinogradTuning<34>},
+    {"directconv", DirectSuits, DirectTuning},
+    {"gemm", GemmSuits, GemmTuning},
+    {"tilegemm", nullptr, TileGemmTuning<50>},
+    {"tilegemm.cto4c", nullptr, TileGemmTuning<48>},
+    {"directconv.cto4c", nullptr, DirectTuning},
+    {"winograd.b2f3", nullptr, WinogradTuning<18>},
+    {"winograd.b2f5", nullptr, WinogradTuning<20>},
+    {"winograd.b2f5s2", nullptr, WinogradTuning<35>},
+    {"winograd.b3f2", nullptr, WinogradTuning<25>},
+    {"winograd.b4f5", nullptr, WinogradTuning<36>},
+    {"winograd.b6f3", nullptr, WinogradTuning<50>},
+    {"winograd.b7f3", nullptr, WinogradTuning<58>},
+};
+
+}  // namespace
+
+ConvChoice ChooseConvolution(const ConvShape& shape, std::string_view member) {
+  for (const Algorithm& row : kAlgorithms) {
+    const std::string type = std::string("VRK3.arm64.fp32.convolution.") + row.member;
+    if (member.empty() ? !row.suits || !row.suits(shape) || !KernelRegistry::Find(type) : row.member != member)
+      continue;
+    const Tuning tuning = row.tuning(shape);
+    return {type, {tuning.begin(), tuning.end()}};
+  }
+  return {};
+}
+
+}  // namespace vrk

@@ -1,0 +1,92 @@
+#include <numeric>
+#include <set>
+
+#include "runtime/runtime_imp.h"
+#include "runtime/test_network.h"
+#include "runtime/vrk3_runtime.h"
+
+namespace vrk {
+namespace {
+
+using Floats = std::vector<float>;
+
+TEST(Runtime, SmallNetwork) {
+  Network network("input data 1 3 2 2\nkernel VRK3.fp32.relu out data\noutput out\n");
+  Floats values(12);
+  std::iota(values.begin(), values.end(), -6.f);
+  EXPECT_EQ(network.In("data", values), 0);
+  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.Out("out"), (Floats{0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5}));
+
+  const std::array<int, 4> larger{2, 3, 5, 7}, empty{0, 3, 5, 7}, huge{1 << 24, 3, 1 << 24, 7};
+  EXPECT_EQ(network.SetInputShapes(&larger, 1), 0);
+  EXPECT_EQ(network.Out("out"), Floats(210));
+  LogLines log;
+  EXPECT_EQ(network.SetInputShapes(&larger, 0), -11);
+  EXPECT_EQ(network.SetInputShapes(&empty, 1), -11);
+  EXPECT_EQ(network.SetInputShapes(&huge, 1), -4);
+  TensorInfo info;
+  EXPECT_EQ(network.Output(0, &info), 0);
+  EXPECT_EQ(info.elements, 210u);  // a refused shape changes nothing
+  EXPECT_EQ(network.Run(), 0);
+
+  network.ReleaseMemory();
+  EXPECT_EQ(network.Out("out"), Floats(210));
+  EXPECT_EQ(network.In("data", values), -4) << "12 values for 210 elements";
+}
+
+TEST(Runtime, MemoryIsUsedAgain) {
+  std::string text = "input t0 1 4 64 64\n";
+  for (int i = 0; i < 10; ++i)
+    text += "kernel VRK3.fp32.relu t" + std::to_string(i + 1) + " t" + std::to_string(i) + "\n";
+  const std::vector<uint8_t> bytes = Compile(text + "output t10\n");
+  RuntimeImp network;
+  ASSERT_EQ(network.Load(bytes.data(), bytes.size()), 0);
+  std::set<char*> places;
+  for (const RuntimeTensor& tensor : network.tensors()) places.insert(static_cast<char*>(tensor.data));
+  EXPECT_EQ(places.size(), 4u);  // the input, the output, and two in turn
+  EXPECT_EQ(*places.rbegin() - *places.begin(), 3 * 65664);
+}
+
+TEST(Runtime, CodesOfEightBits) {
+  for (const char* form : {"", "plain "}) {
+    Network network(std::string("input data 1 3 1 1 ") + form +
+                    "u8=0.5,-1,0\nkernel VRK3.fp32.relu out data\noutput out\n");
+    EXPECT_EQ(network.In("data", {0.25, -3, 2}), 0);
+    EXPECT_EQ(network.Run(), 0);
+    EXPECT_EQ(network.Out("out"), (Floats{0.5, 0, 2})) << form;
+    uint8_t codes[3] = {2, 3, 255};
+    EXPECT_EQ(network.CopyIn("data", 1, codes, 3), 0);
+    EXPECT_EQ(network.Out("data"), (Floats{0, 0.5, 126.5})) << form;
+    EXPECT_EQ(network.CopyOut("out", 1, codes, 3), -4) << "floats have no codes";
+  }
+}
+
+TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {
+  struct Case {
+    const char* text;
+    const char* error;
+  };
+  const Case cases[] = {
+      {"input a 1 3 4 4\nfrob a\n", "line 2: unknown directive frob"},
+      {"input a 1 3 4 4\n\nkernel VRK3.fp32.relu b c\n", "line 3: no tensor is named c"},
+      {"input a 1 3 4 4\nkernel VRK3.fp32.relu a a\n", "line 2: two tensors are named a"},
+      {"input a 1 3 4\n", "line 1: missing: N C H W"},
+      {"input a 1 3 4 0x4\n", "line 1: not a number in range: '0x4'"},
+      {"input a 1 2 4 4\nconv b a k=1 out=2 w=w b=const:0\n", "line 2: w has 3 values, not 4"},
+      {"input a 1 2 4 4\nconv b a k=1 out=2 w=const:1 b=const:0 q=1\n", "line 2: unknown: q="},
+      {"input a 1 2 4 4\nconv b a k=5 out=2 w=const:1 b=const:0\n", nullptr},
+      {"input a 1 2 4 4\n", "line 1: bad counts"},
+  };
+  for (const auto& [text, expected] : cases) {
+    std::string error;
+    EXPECT_TRUE(CompileNetwork(text, {{"w", {1, 2, 3}}}, false, &error).empty()) << text;
+    if (expected)
+      EXPECT_EQ(error, expected);
+    else
+      EXPECT_FALSE(error.empty()) << text;
+  }
+}
+
+}  // namespace
+}  // namespace vrk

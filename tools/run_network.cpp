@@ -1,0 +1,36 @@
+// run_network NET.txt [WEIGHTS.bin]: runs a network once, then once more between the marks that instruction counters
+// look for. Prints each output's sum, so that a change of results does not go unnoticed.
+#include <cstdio>
+#include <numeric>
+
+#include "runtime/vrk3_runtime.h"
+#include "tools/network_files.h"
+
+int main(int argc, char** argv) {
+  if (argc < 2 || argc > 3) {
+    std::fprintf(stderr, "usage: %s NET.txt [WEIGHTS.bin]\n", argv[0]);
+    return 2;
+  }
+  vrk::VRK3Runtime runtime;
+  {
+    const std::vector<uint8_t> bytes = tools::CompileFiles(argv[1], argc == 3 ? argv[2] : "", false);
+    if (bytes.empty() || runtime.LoadMemory(bytes.data(), bytes.size())) return 1;
+  }
+  vrk::TensorInfo tensor;
+  for (size_t i = 0; runtime.Input(i, &tensor) == 0; ++i) {
+    std::vector<float> values(tensor.elements);
+    for (size_t j = 0; j < values.size(); ++j) values[j] = static_cast<float>(j * 7 % 31) / 31;
+    if (runtime.CopyIn(tensor.name, 10, values.data(), values.size())) return 1;
+  }
+  if (runtime.Run()) return 1;
+  asm volatile("hint #112" ::: "memory");
+  const int status = runtime.Run();
+  asm volatile("hint #113" ::: "memory");
+  for (size_t i = 0; runtime.Output(i, &tensor) == 0; ++i) {
+    std::vector<float> values(tensor.elements);
+    if (runtime.CopyOut(tensor.name, 10, values.data(), values.size())) return 1;
+    std::printf("%s %zu values, sum %.6g\n", tensor.name.c_str(), values.size(),
+                std::accumulate(values.begin(), values.end(), 0.0));
+  }
+  return status ? 1 : 0;
+}
