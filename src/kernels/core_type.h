@@ -3,10 +3,20 @@
 
 namespace kernels {
 
-// 1 on an in-order core of the Cortex-A53 class, 0 otherwise. The first call measures, unless a type was set.
-int DetectCoreType();
+enum CoreForm {
+  kUnknownCore = -1,
+  kOutOfOrder,
+  kCortexA53,  // issues in order
+  kCortexA55,  // the same, but loads 8 bytes beside a multiply-add
+};
 
-// 0 or 1; -1 measures again at the next use.
-void SetCoreType(int flag);
+// The first call measures, unless a form was set.
+CoreForm DetectCoreForm();
+
+// For kernels that have one form for all in-order cores: 1 on those, else 0.
+inline int DetectCoreType() { return DetectCoreForm() != kOutOfOrder; }
+
+// A CoreForm; with kUnknownCore the next use measures again.
+void SetCoreType(int form);
 
 }  // namespace kernels

@@ -84,10 +84,8 @@ TEST(SgemmDirect, AddsTheBias) {
     Form form;
     SgemmDirectBiasFn* function;
   } kCases[] = {
-      {12, kBias, sgemm_direct_m12_bias},
-      {8, kBias, sgemm_direct_m8_bias},
-      {4, kBias, sgemm_direct_m4_bias},
-      {8, kBias3, sgemm_direct_m8_bias3},
+      {12, kBias, sgemm_direct_m12_bias}, {8, kBias, sgemm_direct_m8_bias},     {4, kBias, sgemm_direct_m4_bias},
+      {8, kBias3, sgemm_direct_m8_bias3}, {8, kBias, sgemm_direct_m8_bias_a53}, {8, kBias, sgemm_direct_m8_bias_a55},
   };
   for (const auto& [height, form, function] : kCases)
     for (int k : {4, 8, 12})

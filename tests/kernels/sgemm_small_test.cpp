@@ -65,7 +65,7 @@ TEST(SgemmSmall, EqualsThePlainProduct) {
 TEST(SgemmSmall, ElementsLieInTiles) {
   GuardedFloats a(16 * 8), b(8 * 20), c(16 * 20);
   a.Fill([](size_t i) { return i % 5; }), b.Fill([](size_t i) { return i % 3; });
-  for (const auto run : {sgemm_small_kernel_armv8_m8n10_first}) {
+  for (const auto run : {sgemm_small_kernel_armv8_m8n10_first, sgemm_small_kernel_armv8_m8n10_a53_first}) {
     c.Fill([](size_t) { return NAN; });
     run(a.data(), b.data(), c.data(), 16, 20, 8);
     const std::pair<int, float> kValues[] = {{0, 8}, {1, 15}, {40, 11}, {80, 15}, {253, 15}, {293, 22}};

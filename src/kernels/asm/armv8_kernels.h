@@ -48,13 +48,14 @@ CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n2_first, sgemm_di
 CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n1_first, sgemm_direct_kernel_armv8_m4n1;
 
 // Y = max(W * X + bias, lowest) for any n, inside this library. Planes of X and Y have b_plane and c_plane columns. _bias3
-// leaves out every fourth input channel.
+// leaves out every fourth input channel; _a53 and _a55 are for in-order cores.
 using SgemmDirectBiasFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k,
                                const float* bias, int64_t b_plane, int64_t c_plane, float lowest);
 SgemmDirectBiasFn sgemm_direct_m12_bias, sgemm_direct_m8_bias, sgemm_direct_m4_bias, sgemm_direct_m8_bias3;
+SgemmDirectBiasFn sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55;
 
-// C = A * B, or C += A * B, in tiles of 8 rows by 10 columns with a tail of 4 rows, 6 or 4 columns. The _a53 forms give
-// the same bits on a schedule for in-order cores; the _tg forms compute tails only.
+// C = A * B, or C += A * B, in tiles of 8 rows by 10 columns with a tail of 4 rows, 6 or 4 columns. The _a53 and
+// _a55 forms give the same bits on schedules for in-order cores; the _tg forms compute tails only.
 using SgemmSmallKernelFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k);
 CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n10, sgemm_small_kernel_armv8_m8n10_first;
 CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n10_a53, sgemm_small_kernel_armv8_m8n10_a53_first;
@@ -65,6 +66,10 @@ CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n4_a53, sgemm_small_
 CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m4n10, sgemm_small_kernel_armv8_m4n10_first;
 CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m4n10_a53, sgemm_small_kernel_armv8_m4n10_a53_first;
 CVFACE_EXPORT SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n6_tg, sgemm_small_kernel_armv8_m8n4_tg;
+SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n10_a55, sgemm_small_kernel_armv8_m8n10_a55_first;
+SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n6_a55, sgemm_small_kernel_armv8_m8n6_a55_first;
+SgemmSmallKernelFn sgemm_small_kernel_armv8_m8n4_a55, sgemm_small_kernel_armv8_m8n4_a55_first;
+SgemmSmallKernelFn sgemm_small_kernel_armv8_m4n10_a55, sgemm_small_kernel_armv8_m4n10_a55_first;
 
 // C = A * B in tiles of 8 or 4 rows by 12 columns, for any depth from 2 on: `even` steps and a rest of 0 or 1.
 using SgemmCto4cKernelFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t even,

@@ -5,7 +5,7 @@
 //
 // The _bias forms, for the inside of this library, compute Y = max(W * X + bias, lowest), and the planes may be longer:
 //   x6 bias    x7 columns of a plane of X    [sp] columns of a plane of Y    s0 lowest
-// _bias3 leaves out every fourth input channel.
+// _bias3 leaves out every fourth input channel; _a53 and _a55 give the same bits on in-order cores.
 //
 // A tile has R rows by B = 7, 10 or 15 columns; each panel ends with a tail of n modulo B columns, which the name gives.
 #include "sgemm_tile.inc"
@@ -21,19 +21,24 @@
 .endm
 .macro PLANE_OF_Y reg
     .if BIAS
-        ldr     \reg, [sp, #64]
+        ldr     \reg, [sp, #SAVED_BYTES]
         lsl     \reg, \reg, #4
     .else
         mov     \reg, x15
     .endif
 .endm
-.macro PRODUCT name, height, block, adds, bias, lanes=4
+.macro PRODUCT name, height, block, adds, bias, lanes=4, core=0
         .set    PARTS, \height / 4
         .set    ADDS, \adds
         .set    BIAS, \bias
         .set    LANES, \lanes
 FUNC \name, .hidden
         SAVE_VECTORS
+        .set    SAVED_BYTES, 64
+    .if \core
+        SAVE_GENERAL
+        .set    SAVED_BYTES, 112
+    .endif
         lsl     x15, x4, #4
     .if BIAS
         lsl     x15, x7, #4
@@ -51,7 +56,7 @@ FUNC \name, .hidden
         add     x14, x13, x8
 5:      subs    x9, x9, #\block
         b.lt    6f
-        TILE    \block
+        WHOLE_TILE \block, \core
         add     x7, x7, #16 * \block
         add     x12, x12, #16 * \block
         add     x13, x13, #16 * \block
@@ -81,6 +86,9 @@ FUNC \name, .hidden
     .endif
         subs    x3, x3, #\height
         b.ne    4b
+    .if \core
+        RESTORE_GENERAL
+    .endif
         RESTORE_VECTORS
         ret
 ENDFUNC \name
@@ -107,3 +115,5 @@ KERNELS 12, 7
 KERNELS 8, 10
 KERNELS 4, 15
 PRODUCT sgemm_direct_m8_bias3, 8, 10, 0, 1, 3
+PRODUCT sgemm_direct_m8_bias_a53, 8, 10, 0, 1, 4, 53
+PRODUCT sgemm_direct_m8_bias_a55, 8, 10, 0, 1, 4, 55

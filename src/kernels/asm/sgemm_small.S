@@ -6,15 +6,18 @@
 //   x3 rows    x4 columns    x5 depth, a multiple of 4
 //
 // The n6 and n4 forms end each block of rows with a tail of 6 or 4 columns in the place of 10; the _tg forms compute
-// tails only.
+// tails only. The _a53 and _a55 forms (_a55 for the inside of this library) give the same bits on in-order cores.
 #include "sgemm_tile.inc"
 
-.macro SMALL name, adds, full, tail, short
+.macro SMALL name, adds, full, tail, short, core=0, hidden
         .set    ADDS, \adds
         .set    BIAS, 0
         .set    LANES, 4
-FUNC sgemm_small_kernel_armv8_\name
+FUNC sgemm_small_kernel_armv8_\name, \hidden
         SAVE_VECTORS
+    .if \core
+        SAVE_GENERAL
+    .endif
         mov     x15, #160
         mov     x12, x2
         mov     x9, #40
@@ -28,7 +31,7 @@ FUNC sgemm_small_kernel_armv8_\name
 5:      subs    x9, x9, #10
         b.lt    6f
         add     x13, x12, #160
-        TILE    10
+        WHOLE_TILE 10, \core
         add     x12, x12, #320
         add     x7, x7, x6
         b       5b
@@ -56,19 +59,34 @@ FUNC sgemm_small_kernel_armv8_\name
         subs    x4, x4, #10
         b.ne    9b
     .endif
+    .if \core
+        RESTORE_GENERAL
+    .endif
         RESTORE_VECTORS
         ret
 ENDFUNC sgemm_small_kernel_armv8_\name
 .endm
 
-//      name            adds    full    tail    4 rows
-SMALL   m8n10,          1,      1,      0,      0
-SMALL   m8n10_first,    0,      1,      0,      0
-SMALL   m8n6,           1,      1,      6,      0
-SMALL   m8n6_first,     0,      1,      6,      0
-SMALL   m8n4_,          1,      1,      4,      0
-SMALL   m8n4_first,     0,      1,      4,      0
-SMALL   m4n10,          1,      1,      0,      1
-SMALL   m4n10_first,    0,      1,      0,      1
-SMALL   m8n6_tg,        1,      0,      6,      0
-SMALL   m8n4_tg,        1,      0,      4,      0
+//      name                    adds  full  tail  4 rows
+SMALL   m8n10,                  1,    1,    0,    0
+SMALL   m8n10_first,            0,    1,    0,    0
+SMALL   m8n6,                   1,    1,    6,    0
+SMALL   m8n6_first,             0,    1,    6,    0
+SMALL   m8n4_,                  1,    1,    4,    0
+SMALL   m8n4_first,             0,    1,    4,    0
+SMALL   m4n10,                  1,    1,    0,    1
+SMALL   m4n10_first,            0,    1,    0,    1
+SMALL   m8n6_tg,                1,    0,    6,    0
+SMALL   m8n4_tg,                1,    0,    4,    0
+.macro IN_ORDER core, hidden
+SMALL   m8n10_a\core,           1,    1,    0,    0,    \core, \hidden
+SMALL   m8n10_a\core\()_first,  0,    1,    0,    0,    \core, \hidden
+SMALL   m8n6_a\core,            1,    1,    6,    0,    \core, \hidden
+SMALL   m8n6_a\core\()_first,   0,    1,    6,    0,    \core, \hidden
+SMALL   m8n4_a\core,            1,    1,    4,    0,    \core, \hidden
+SMALL   m8n4_a\core\()_first,   0,    1,    4,    0,    \core, \hidden
+SMALL   m4n10_a\core,           1,    1,    0,    1,    \core, \hidden
+SMALL   m4n10_a\core\()_first,  0,    1,    0,    1,    \core, \hidden
+.endm
+IN_ORDER 53
+IN_ORDER 55, .hidden

@@ -23,15 +23,15 @@ template <Ending kEnding>
 int Forward(const ConvShape& s, const ConvData& d) {
   const int64_t pixels = s.OutPixels(), rows = Rows(s), depth = Depth(s);
   ForEachGroup(s, d, [&](int64_t group, const ConvData& g) {
-    TileGemm product{d.weights + group * rows * depth,
-                     rows,
-                     s.tuning[0],
-                     depth,
-                     pixels,
-                     pixels,
-                     g.bias,
-                     kEnding,
-                     s.GroupInputs() == 3};
+    TileGemm product{.a = d.weights + group * rows * depth,
+                     .rows = rows,
+                     .block_rows = s.tuning[0],
+                     .depth = depth,
+                     .b_plane = pixels,
+                     .c_plane = pixels,
+                     .bias = g.bias,
+                     .ending = kEnding,
+                     .three = s.GroupInputs() == 3};
     if (ReadsInPlace(s)) return product.Run(g.in, g.out, pixels);
     for (int64_t first = 0; first < pixels; first += s.tuning[1]) {
       const int64_t count = product.b_plane = std::min<int64_t>(s.tuning[1], pixels - first);

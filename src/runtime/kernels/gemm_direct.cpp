@@ -1,11 +1,7 @@
 #include "runtime/kernels/gemm_direct.h"
 
-#include <arm_neon.h>
-
-#include <limits>
-
-#include "kernels/asm/armv8_kernels.h"
 #include "kernels/panels.h"
+#include "runtime/kernels/tile_gemm.h"
 
 namespace vrk {
 namespace {
@@ -17,26 +13,21 @@ int64_t Depth(const ConvShape& s) { return base::RoundUp(s.GroupInputs(), 4); }
 // The first band has 12 rows where that avoids a band of 4.
 int64_t FirstBand(int64_t rows) { return rows > 4 && rows % 8 == 4 ? 12 : 0; }
 
-// The kernels add the bias and cut off below; ReLU6 also cuts off above.
-template <Activation kActivation>
+template <Ending kEnding>
 int Forward(const ConvShape& s, const ConvData& d) {
-  const int64_t rows = Rows(s), depth = Depth(s), pixels = s.Pixels(), first = FirstBand(rows);
-  const float lowest = kActivation == kNoActivation ? -std::numeric_limits<float>::infinity() : 0.0f;
-  const float* in = d.in;
-  float* out = d.out;
-  for (int64_t image = 0; image < s.n; ++image) {
-    const float *weights = d.weights, *bias = d.bias;
-    for (int group = 0; group < s.group; ++group) {
-      if (first) sgemm_direct_m12_bias(weights, in, out, first, pixels, depth, bias, pixels, pixels, lowest);
-      const auto rest = rows == 4 ? sgemm_direct_m4_bias : sgemm_direct_m8_bias;
-      if (rows > first)
-        rest(weights + first * depth, in, out + first * pixels, rows - first, pixels, depth, bias + first, pixels,
-             pixels, lowest);
-      if (kActivation == kRelu6)
-        for (float *end = out + rows * pixels, *at = out; at < end; at += 4)
-          vst1q_f32(at, vminq_f32(vld1q_f32(at), vdupq_n_f32(6)));
-      in += depth * pixels, out += rows * pixels, weights += rows * depth, bias += rows;
-    }
+  const int64_t rows = Rows(s), depth = Depth(s), pixels = s.Pixels();
+  for (int64_t i = 0; i < int64_t{s.n} * s.group; ++i) {
+    const int64_t group = i % s.group;
+    const TileGemm product{.a = d.weights + group * rows * depth,
+                           .rows = rows,
+                           .block_rows = rows,
+                           .depth = depth,
+                           .b_plane = pixels,
+                           .c_plane = pixels,
+                           .bias = d.bias + group * rows,
+                           .ending = kEnding,
+                           .first_band = FirstBand(rows)};
+    product.Run(d.in + i * depth * pixels, d.out + i * rows * pixels, pixels);
   }
   return kOk;
 }
@@ -59,8 +50,8 @@ void GemmDirectPackWeights(const ConvShape& s, const float* raw, float* packed) 
   }
 }
 
-int GemmDirectForward(const ConvShape& s, const ConvData& d) { return Forward<kNoActivation>(s, d); }
-int GemmDirectForwardRelu(const ConvShape& s, const ConvData& d) { return Forward<kRelu>(s, d); }
-int GemmDirectForwardRelu6(const ConvShape& s, const ConvData& d) { return Forward<kRelu6>(s, d); }
+int GemmDirectForward(const ConvShape& s, const ConvData& d) { return Forward<Ending::kNone>(s, d); }
+int GemmDirectForwardRelu(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu>(s, d); }
+int GemmDirectForwardRelu6(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu6>(s, d); }
 
 }  // namespace vrk

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "kernels/asm/armv8_kernels.h"
+#include "kernels/core_type.h"
 
 namespace vrk {
 namespace {
@@ -26,19 +27,20 @@ float32x4_t HardSwish(float32x4_t x) {
 }  // namespace
 
 void TileGemm::Run(const float* b, float* c, int64_t columns) const {
+  SgemmDirectBiasFn* const by_core[] = {sgemm_direct_m8_bias, sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55};
+  SgemmDirectBiasFn* const eight = three ? sgemm_direct_m8_bias3 : by_core[kernels::DetectCoreForm()];
   // The kernels add the bias and cut off below.
   const bool relu = ending == Ending::kRelu || ending == Ending::kRelu6;
   const float lowest = relu ? 0.0f : -std::numeric_limits<float>::infinity();
-  for (int64_t first = 0; first < rows; first += block_rows) {
-    const int64_t block = std::min(block_rows, rows - first), eights = block / 8 * 8;
-    const float* weights = a + first * depth;
-    float* out = c + first * c_plane;
-    if (eights)
-      (three ? sgemm_direct_m8_bias3 : sgemm_direct_m8_bias)(weights, b, out, eights, columns, depth, bias + first,
-                                                             b_plane, c_plane, lowest);
-    if (block > eights)
-      sgemm_direct_m4_bias(weights + eights * depth, b, out + eights * c_plane, 4, columns, depth,
-                           bias + first + eights, b_plane, c_plane, lowest);
+  const auto multiply = [&](SgemmDirectBiasFn* kernel, int64_t row, int64_t count) {
+    if (count)
+      kernel(a + row * depth, b, c + row * c_plane, count, columns, depth, bias + row, b_plane, c_plane, lowest);
+  };
+  multiply(sgemm_direct_m12_bias, 0, first_band);
+  for (int64_t row = first_band; row < rows; row += block_rows) {
+    const int64_t block = std::min(block_rows, rows - row), eights = block / 8 * 8;
+    multiply(eight, row, eights);
+    multiply(sgemm_direct_m4_bias, row + eights, block - eights);
   }
   if (ending == Ending::kRelu6) ForEachVector(c, rows / 4, c_plane, columns, Limit6);
   if (ending == Ending::kHardSwish) ForEachVector(c, rows / 4, c_plane, columns, HardSwish);

@@ -10,15 +10,15 @@ enum class Ending { kNone, kRelu, kHardSwish, kRelu6 };
 
 // C = ending(A * B + bias). Element (row, column) of B and C lies at ((row / 4) * plane + column) * 4 + row % 4.
 struct TileGemm {
-  const float* a;  // packed by PackBands, `block_rows` rows at a time
-  int64_t rows;    // a multiple of 4
-  int64_t block_rows;
-  int64_t depth;    // a multiple of 4
-  int64_t b_plane;  // columns from one plane of B to the next
-  int64_t c_plane;
+  const float* a;      // packed in bands, `block_rows` rows at a time
+  int64_t rows;        // a multiple of 4
+  int64_t block_rows;  // the same
+  int64_t depth;       // the same
+  int64_t b_plane, c_plane;
   const float* bias;  // one for each row
   Ending ending = Ending::kNone;
-  bool three = false;  // every fourth row of B is a padding lane and need not be read
+  int64_t first_band = 0;  // 12: A starts with a band of 12 rows, the blocks follow
+  bool three = false;      // every fourth row of B is a padding lane: it adds nothing and is left out
 
   void Run(const float* b, float* c, int64_t columns) const;
 };
