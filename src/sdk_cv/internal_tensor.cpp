@@ -99,21 +99,22 @@ int Normalize(const IMat& in, IMat& out, const Vec<double, 4>& mean, const Vec<d
   return 0;
 }
 
-// To mean 0 and sample deviation 1. The sums are taken in double: in single precision a bright constant frame would get
-// a deviation.
+// To mean 0 and sample deviation 1. Sums in single precision would give a bright constant frame a deviation.
 template <class In>
 void Standardize(const IMat& in, const IMat& out) {
-  double count = 0, sum = 0, squares = 0;
-  ForRuns<In, In>(in, in, [&](const In* from, const In*, size_t n) {
-    count += n;
-    for (size_t i = 0; i < n; ++i) sum += from[i];
+  std::conditional_t<std::is_integral_v<In>, uint64_t, double> sum = 0, squares = 0;
+  double total = 0;
+  ForRuns<In, In>(in, in, [&](const In* from, const In*, size_t count) {
+    total += static_cast<double>(count);
+    for (size_t i = 0; i < count; ++i) {
+      const decltype(sum) value = from[i];
+      sum += value;
+      squares += value * value;
+    }
   });
-  const double mean = sum / count;
-  ForRuns<In, In>(in, in, [&](const In* from, const In*, size_t n) {
-    for (size_t i = 0; i < n; ++i) squares += (from[i] - mean) * (from[i] - mean);
-  });
+  const double mean = sum / total, variance = (squares - sum * mean) / (total - 1);
   const auto m = static_cast<float>(mean);
-  const float deviation = static_cast<float>(std::sqrt(squares / (count - 1))) + 0.000001f;
+  const float deviation = static_cast<float>(std::sqrt(variance < 0 ? 0 : variance)) + 0.000001f;
   ForRuns<In, float>(in, out, [&](const In* from, float* to, size_t n) {
     for (size_t i = 0; i < n; ++i) to[i] = (from[i] - m) / deviation;
   });
