@@ -8,48 +8,49 @@
 
 namespace {
 
-enum Border { kHeld, kZeros, kLeftOut };  // in the plane; met as zeros; taps on it are left out
+enum Form { kPairs, kRows, kPadded, kFlags };
 
 struct Kernel {
   const char* name;
   const void* function;
   int filter, stride;
   bool relu;
-  Border border;
-  int min_rows, min_cols, arguments;
+  Form form;
 };
 
-#define KERNEL(name, ...) \
-  { #name, reinterpret_cast < const void*>(name), __VA_ARGS__ }
+// clang-format off
+#define KERNEL(name, filter, stride, relu, form) {#name, reinterpret_cast<const void*>(name), filter, stride, relu, form}
 const Kernel kKernels[] = {
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase, 3, 1, false, kLeftOut, 2, 2, 10),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_a53, 3, 1, false, kLeftOut, 2, 2, 10),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_with_relu, 3, 1, true, kLeftOut, 2, 2, 10),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_with_relu_a53, 3, 1, true, kLeftOut, 2, 2,
-           10),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase, 3, 1, false, kLeftOut, 2, 2, 9),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_a53, 3, 1, false, kLeftOut, 2, 2, 9),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu, 3, 1, true, kLeftOut, 2, 2, 9),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu_a53, 3, 1, true, kLeftOut, 2, 2, 9),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase, 3, 1, false, kHeld, 2, 2, 8),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase_with_relu, 3, 1, true, kHeld, 2, 2, 8),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase, 3, 1, false, kHeld, 1, 4, 8),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase_with_relu, 3, 1, true, kHeld, 1, 4, 8),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1, 3, 1, false, kHeld, 1, 1, 8),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1_with_relu, 3, 1, true, kHeld, 1, 1, 8),
-    KERNEL(vrk3_dsconv_kernel_armv8_f3s2_o4, 3, 2, false, kHeld, 1, 1, 8),
-    KERNEL(dsconv_f3s2_with_relu, 3, 2, true, kHeld, 1, 1, 8),
-    KERNEL(dsconv_f3s2_edges, 3, 2, false, kZeros, 1, 1, 9),
-    KERNEL(dsconv_f3s2_edges_with_relu, 3, 2, true, kZeros, 1, 1, 9),
-    KERNEL(vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, 5, 1, false, kHeld, 2, 4, 8),
-    KERNEL(dsconv_f5s1_with_relu, 5, 1, true, kHeld, 2, 4, 8),
-    KERNEL(vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4, 5, 2, false, kHeld, 2, 4, 8),
-    KERNEL(dsconv_f5s2_with_relu, 5, 2, true, kHeld, 2, 4, 8),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase, 3, 1, false, kPairs),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_a53, 3, 1, false, kPairs),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_with_relu, 3, 1, true, kPairs),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_with_relu_a53, 3, 1, true, kPairs),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase, 3, 1, false, kRows),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_a53, 3, 1, false, kRows),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu, 3, 1, true, kRows),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu_a53, 3, 1, true, kRows),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase, 3, 1, false, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase_with_relu, 3, 1, true, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase, 3, 1, false, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase_with_relu, 3, 1, true, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1, 3, 1, false, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1_with_relu, 3, 1, true, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f3s2_o4, 3, 2, false, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, 5, 1, false, kPadded),
+    KERNEL(vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4, 5, 2, false, kPadded),
+    KERNEL(dsconv_f3s1, 3, 1, false, kFlags),
+    KERNEL(dsconv_f3s1_with_relu, 3, 1, true, kFlags),
+    KERNEL(dsconv_f3s2, 3, 2, false, kFlags),
+    KERNEL(dsconv_f3s2_with_relu, 3, 2, true, kFlags),
+    KERNEL(dsconv_f5s1, 5, 1, false, kFlags),
+    KERNEL(dsconv_f5s1_with_relu, 5, 1, true, kFlags),
+    KERNEL(dsconv_f5s2, 5, 2, false, kFlags),
+    KERNEL(dsconv_f5s2_with_relu, 5, 2, true, kFlags),
 };
 #undef KERNEL
+// clang-format on
 
-// The input lacks the rows and columns of `edges`. An infinite tap and a bias of -0 show whether a tap was left out or
-// met a zero.
+// An infinite tap and a bias of -0 show whether taps on a missing edge are left out.
 void Check(const Kernel& k, int64_t rows, int64_t cols, int edges) {
   const int64_t top = (edges & kDsconvTop) != 0, left = (edges & kDsconvLeft) != 0;
   const int64_t in_rows = (rows - 1) * k.stride + k.filter - top - ((edges & kDsconvBottom) != 0);
@@ -75,33 +76,36 @@ void Check(const Kernel& k, int64_t rows, int64_t cols, int edges) {
     float sum = bias[lane];
     for (int tap = 0; tap < k.filter * k.filter; ++tap) {
       const int64_t row = y + tap / k.filter, col = x + tap % k.filter;
-      const bool inside = row >= 0 && row < in_rows && col >= 0 && col < in_cols;
-      if (inside || k.border != kLeftOut)
-        sum = std::fma(taps[4 * tap + lane], inside ? in[4 * (row * in_stride + col) + lane] : 0.0f, sum);
+      if (row >= 0 && row < in_rows && col >= 0 && col < in_cols)
+        sum = std::fma(taps[4 * tap + lane], in[4 * (row * in_stride + col) + lane], sum);
     }
     expected[i] = k.relu && sum <= 0 ? 0.0f : sum;
   }
 
-  bool kept;
-  if (k.arguments == 10)
-    kept = Call(k.function, 0, in.data(), rows, 1 + (cols - 2) % 4, in_stride, cols, taps.data(), 1 + (cols - 2) % 2,
-                (rows - 2) / 2 * 2, bias.data(), out.data());
-  else if (k.border == kLeftOut)
-    kept = Call(k.function, 0, in.data(), rows, 1 + (cols - 2) % 4, in_stride, cols, taps.data(), bias.data(),
-                out.data(), cols - 1);
-  else
-    kept = Call(k.function, 0, in.data(), rows, cols, in_stride, cols, taps.data(), bias.data(), out.data(), edges);
-  EXPECT_TRUE(kept && out.SameBits(expected) && out.FrontIntact())
-      << k.name << " " << rows << " x " << cols << " edges " << edges;
+  const int64_t lead = 1 + (cols - 2) % 4, pair_lead = 1 + (cols - 2) % 2, pair_rows = (rows - 2) / 2 * 2;
+  const auto run = [&](auto... last) {
+    return Call(k.function, 0, in.data(), rows, k.form < kPadded ? lead : cols, in_stride, cols, taps.data(), last...);
+  };
+  for (int64_t order : {int64_t{0}, int64_t{kDsconvInOrder}}) {
+    const bool kept = k.form == kPairs  ? run(pair_lead, pair_rows, bias.data(), out.data())
+                      : k.form == kRows ? run(bias.data(), out.data(), cols - 1)
+                                        : run(bias.data(), out.data(), edges | order);
+    EXPECT_TRUE(kept && out.SameBits(expected) && out.FrontIntact())
+        << k.name << " " << rows << " x " << cols << " flags " << (edges | order);
+    if (k.form != kFlags) break;
+    out.Fill([](size_t) { return NAN; });
+  }
 }
 
 TEST(Dsconv, EqualsThePlainSum) {
-  const int kAllEdges = kDsconvTop | kDsconvLeft | kDsconvRight | kDsconvBottom;
-  for (const Kernel& k : kKernels)
-    for (int64_t rows = k.min_rows; rows < 8; ++rows)
-      for (int64_t cols = k.min_cols; cols < 14; ++cols)
-        for (int edges = k.border == kLeftOut ? kAllEdges : 0; edges <= (k.border == kHeld ? 0 : kAllEdges); ++edges)
+  const int all_edges = kDsconvTop | kDsconvLeft | kDsconvRight | kDsconvBottom;
+  for (const Kernel& k : kKernels) {
+    const bool whole = k.form < kPadded, any = k.form == kFlags && k.filter == 3;
+    for (int64_t rows = k.filter == 5 || whole || any ? 2 : 1; rows < 8; ++rows)
+      for (int64_t cols = k.filter == 5 ? 4 : 1 + whole; cols < 14; ++cols)
+        for (int edges = whole ? all_edges : 0; edges <= (whole || any ? all_edges : 0); ++edges)
           Check(k, rows, cols, edges);
+  }
 }
 
 }  // namespace

@@ -92,15 +92,27 @@ CVFACE_EXPORT SgemmTileKernelFn sgemm_small_kernel_armv8_m4n12, sgemm_small_kern
 
 // Depthwise and direct convolutions -----------------------------------------------------------------------------------
 
-// Depthwise convolutions of one block of four channels. Strides count pixels of four floats; taps lie row by row.
+// Depthwise convolutions of one block of four channels. Strides count pixels of four floats; taps lie row by row. The
+// plane holds its border, or the flags tell which edges lack one row or column; taps on those are left out. A 3 x 3
+// filter at stride 1 that lacks a row needs 2 rows of output, the 5 x 5 filters need 2 rows, 4 columns and all edges.
+enum DsconvFlags : int64_t {
+  kDsconvTop = 1,
+  kDsconvLeft = 2,
+  kDsconvRight = 4,
+  kDsconvBottom = 8,
+  kDsconvInOrder = 16,  // the schedule for in-order cores, with the same results
+};
+using DsconvFn = void(const float* in, int64_t rows, int64_t cols, int64_t in_stride, int64_t out_stride,
+                      const float* taps, const float* bias, float* out, int64_t flags);
+DsconvFn dsconv_f3s1, dsconv_f3s1_with_relu, dsconv_f3s2, dsconv_f3s2_with_relu;
+DsconvFn dsconv_f5s1, dsconv_f5s1_with_relu, dsconv_f5s2, dsconv_f5s2_with_relu;
 
-// 3 x 3, stride 1, on an unpadded plane with a border of one pixel; at least 2 x 2. Taps on the border are left out.
-// tile_cols_1 = 1 + (cols - 2) % 4, pair_cols_1 = 1 + (cols - 2) % 2, pair_rows = (rows - 2) / 2 * 2, last = cols - 1.
-using DsconvPairsKernelFn = void(const float* in, int64_t rows, int64_t tile_cols_1, int64_t in_stride, int64_t cols,
-                                 const float* taps, int64_t pair_cols_1, int64_t pair_rows, const float* bias,
+// The same for 3 x 3, stride 1 and a plane that lacks its whole border. Of the counts only rows and cols are read.
+using DsconvPairsKernelFn = void(const float* in, int64_t rows, int64_t lead_cols, int64_t in_stride, int64_t cols,
+                                 const float* taps, int64_t pair_lead_cols, int64_t pair_rows, const float* bias,
                                  float* out);
-using DsconvRowsKernelFn = void(const float* in, int64_t rows, int64_t tile_cols_1, int64_t in_stride, int64_t cols,
-                                const float* taps, const float* bias, float* out, int32_t last);
+using DsconvRowsKernelFn = void(const float* in, int64_t rows, int64_t lead_cols, int64_t in_stride, int64_t cols,
+                                const float* taps, const float* bias, float* out, int32_t last_col);
 CVFACE_EXPORT DsconvPairsKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase,
     vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_a53,
     vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_with_relu,
@@ -110,23 +122,13 @@ CVFACE_EXPORT DsconvRowsKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate
     vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu,
     vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu_a53;
 
-// On a plane that holds its border. Only the stride-2 and 5 x 5 kernels read tile_cols; there it is the width to
-// compute and cols the stride of the output. The 5 x 5 kernels need at least 2 rows and 4 columns.
-using DsconvKernelFn = void(const float* in, int64_t rows, int64_t tile_cols, int64_t in_stride, int64_t cols,
-                            const float* taps, const float* bias, float* out);
-CVFACE_EXPORT DsconvKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase,
-    vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase_with_relu;
-CVFACE_EXPORT DsconvKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase,
-    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase_with_relu;
-CVFACE_EXPORT DsconvKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1, vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1_with_relu;
-CVFACE_EXPORT DsconvKernelFn vrk3_dsconv_kernel_armv8_f3s2_o4;
-CVFACE_EXPORT DsconvKernelFn vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4;
-DsconvKernelFn dsconv_f3s2_with_relu, dsconv_f5s1_with_relu, dsconv_f5s2_with_relu;
-
-// 3 x 3, stride 2, where the plane may lack one border row or column on each side: the sum of the edges' bits.
-enum DsconvEdges : int64_t { kDsconvTop = 1, kDsconvLeft = 2, kDsconvRight = 4, kDsconvBottom = 8 };
-using DsconvEdgesKernelFn = void(const float* in, int64_t rows, int64_t tile_cols, int64_t in_stride, int64_t cols,
-                                 const float* taps, const float* bias, float* out, int64_t edges);
-DsconvEdgesKernelFn dsconv_f3s2_edges, dsconv_f3s2_edges_with_relu;
+// And for planes that hold their border. The 3 x 3 kernels at stride 1 compute cols columns, the others tile_cols.
+using DsconvPaddedKernelFn = void(const float* in, int64_t rows, int64_t tile_cols, int64_t in_stride, int64_t cols,
+                                  const float* taps, const float* bias, float* out);
+CVFACE_EXPORT DsconvPaddedKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase,
+    vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornercase_with_relu, vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase,
+    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase_with_relu, vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1,
+    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1_with_relu, vrk3_dsconv_kernel_armv8_f3s2_o4,
+    vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4;
 
 }  // extern "C"

@@ -5,38 +5,36 @@
 #include <algorithm>
 
 #include "kernels/asm/armv8_kernels.h"
+#include "kernels/core_type.h"
 #include "runtime/kernels/window.h"
 
 namespace vrk {
 namespace {
 
-// What one block of four channels is convolved with, and how far its windows reach over each edge of the plane.
+// The filter of a block of four channels, and how far its windows reach over each edge of the plane.
 struct Filter {
   const float* taps;
-  int64_t rows, cols, top, left, bottom, right;
+  int64_t rows, cols, window_rows, window_cols, top, left, bottom, right;
 
   Filter(const ConvShape& s, const float* weights, int64_t zeros)
       : taps(weights),
         rows(s.kernel_h - zeros),
         cols(s.kernel_w - zeros),
+        window_rows(int64_t{s.out_h - 1} * s.stride_h + rows),
+        window_cols(int64_t{s.out_w - 1} * s.stride_w + cols),
         top(s.pad_h - zeros),
         left(s.pad_w - zeros),
-        bottom(WindowRows(s) - top - s.h),
-        right(WindowCols(s) - left - s.w) {}
+        bottom(window_rows - top - s.h),
+        right(window_cols - left - s.w) {}
 
-  int64_t WindowRows(const ConvShape& s) const { return int64_t{s.out_h - 1} * s.stride_h + rows; }
-  int64_t WindowCols(const ConvShape& s) const { return int64_t{s.out_w - 1} * s.stride_w + cols; }
-  bool Is3x3(const ConvShape& s, int stride) const {
-    return rows == 3 && cols == 3 && s.stride_h == stride && s.stride_w == stride;
+  bool Is(const ConvShape& s, int size, int stride) const {
+    return rows == size && cols == size && s.stride_h == stride && s.stride_w == stride;
   }
-  // Do the kernels for whole planes take it, which need no copy with a border?
-  bool WholePlane(const ConvShape& s) const {
-    return Is3x3(s, 1) && top == 1 && left == 1 && s.out_h > 1 && s.out_w > 1;
+  // Can it run on the plane itself? The 3 x 3 kernels know a border of one pixel.
+  bool InPlace(const ConvShape& s) const {
+    const int64_t reach = std::max({top, left, bottom, right});
+    return reach <= 0 || (reach == 1 && std::min(top, left) >= 0 && (Is(s, 3, 2) || (Is(s, 3, 1) && s.out_h > 1)));
   }
-  bool Edges(const ConvShape& s) const {
-    return Is3x3(s, 2) && std::min(top, left) >= 0 && std::max({top, left, bottom, right}) <= 1;
-  }
-  bool Inside() const { return std::max({top, left, bottom, right}) <= 0; }
 };
 
 // A 3 x 3 filter at stride 2 with less border above and left than below and right comes as a larger one that begins
@@ -71,48 +69,32 @@ void Generic(const ConvShape& s, const float* in, int64_t in_width, const float*
   }
 }
 
-// The kernels for planes that hold their border.
-struct PaddedKernel {
+struct Kernel {
   int size, stride, min_rows, min_cols;
-  DsconvKernelFn* run[2];  // without and with relu
+  DsconvFn* run[2];  // without and with relu
 };
-constexpr PaddedKernel kPaddedKernels[] = {
-    {3,
-     1,
-     1,
-     1,
-     {vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase, vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_cornercase_with_relu}},
-    {3, 2, 1, 1, {vrk3_dsconv_kernel_armv8_f3s2_o4, dsconv_f3s2_with_relu}},
-    {5, 1, 2, 4, {vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, dsconv_f5s1_with_relu}},
-    {5, 2, 2, 4, {vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4, dsconv_f5s2_with_relu}},
+constexpr Kernel kKernels[] = {
+    {3, 1, 1, 1, {dsconv_f3s1, dsconv_f3s1_with_relu}},
+    {3, 2, 1, 1, {dsconv_f3s2, dsconv_f3s2_with_relu}},
+    {5, 1, 2, 4, {dsconv_f5s1, dsconv_f5s1_with_relu}},
+    {5, 2, 2, 4, {dsconv_f5s2, dsconv_f5s2_with_relu}},
 };
 
 template <bool kRelu>
 void Block(const ConvShape& s, const float* in, const Filter& f, const float* bias, float* scratch, float* out) {
-  const int64_t w = s.w, out_h = s.out_h, out_w = s.out_w;
-  if (f.WholePlane(s)) {
-    const auto kernel = kRelu ? vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu
-                              : vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase;
-    return kernel(in, out_h, 1 + (out_w - 2) % 4, w, out_w, f.taps, bias, out, s.out_w - 1);
-  }
-  if (f.Edges(s)) {
-    const auto kernel = kRelu ? dsconv_f3s2_edges_with_relu : dsconv_f3s2_edges;
-    return kernel(in, out_h, out_w, w, out_w, f.taps, bias, out,
-                  (f.top > 0) * kDsconvTop + (f.left > 0) * kDsconvLeft + (f.right > 0) * kDsconvRight +
-                      (f.bottom > 0) * kDsconvBottom);
-  }
-  int64_t in_width = w;
-  if (f.Inside()) {
-    in -= 4 * (f.top * w + f.left);
+  int64_t in_width = s.w, flags = kernels::DetectCoreType() * kDsconvInOrder;
+  if (f.InPlace(s)) {
+    flags |= (f.top > 0) * kDsconvTop | (f.left > 0) * kDsconvLeft | (f.right > 0) * kDsconvRight |
+             (f.bottom > 0) * kDsconvBottom;
+    in += 4 * (std::max<int64_t>(-f.top, 0) * s.w + std::max<int64_t>(-f.left, 0));
   } else {
-    in_width = f.WindowCols(s);
-    CopyWindow<4, Beyond::kZero>(in, s.h, w, -f.top, -f.left, f.WindowRows(s), in_width, scratch);
+    in_width = f.window_cols;
+    CopyWindow<4, Beyond::kZero>(in, s.h, s.w, -f.top, -f.left, f.window_rows, in_width, scratch);
     in = scratch;
   }
-  for (const PaddedKernel& k : kPaddedKernels)
-    if (f.rows == k.size && f.cols == k.size && s.stride_h == k.stride && s.stride_w == k.stride &&
-        out_h >= k.min_rows && out_w >= k.min_cols)
-      return k.run[kRelu](in, out_h, out_w, in_width, out_w, f.taps, bias, out);
+  for (const Kernel& k : kKernels)
+    if (f.Is(s, k.size, k.stride) && s.out_h >= k.min_rows && s.out_w >= k.min_cols)
+      return k.run[kRelu](in, s.out_h, s.out_w, in_width, s.out_w, f.taps, bias, out, flags);
   Generic<kRelu>(s, in, in_width, f.taps, bias, out);
 }
 
@@ -151,7 +133,7 @@ void DepthwisePackWeights(const ConvShape& s, const float* raw, float* packed) {
 
 uint64_t DepthwiseScratchSize(const ConvShape& s) {
   const Filter f(s, nullptr, 0);
-  return f.WholePlane(s) || f.Edges(s) || f.Inside() ? 0 : 16 * f.WindowRows(s) * f.WindowCols(s);
+  return f.InPlace(s) ? 0 : 16 * f.window_rows * f.window_cols;
 }
 
 int DepthwiseForward(const ConvShape& s, const ConvData& d) { return Forward<false>(s, d); }
