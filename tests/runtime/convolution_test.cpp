@@ -16,6 +16,7 @@ struct Member {
   std::array<int32_t, 4> tuning;
 };
 const Member kMembers[] = {
+    {"depthwise", kConvDepthwise, {}},
     {"gemm", kConvGemm, {8, 10, 1 << 20}},
     {"gemm, large blocks", kConvGemm, {12, 50, 1 << 20}},
     {"gemmdirect", kConvGemmDirect, {}},
@@ -24,6 +25,7 @@ const Member kMembers[] = {
 struct Case {
   const char* name;
   int c, h, w, outputs, kernel_h, kernel_w, stride = 1, pad = 0, group = 1, dilation = 1, n = 1;
+  int zeros = 0;  // rows and columns of zeros that the filter begins with
 };
 const Case kCases[] = {
     {"1 x 1", 5, 7, 9, 13, 1, 1},
@@ -37,6 +39,18 @@ const Case kCases[] = {
     {"3 x 3, dilated", 4, 12, 10, 5, 3, 3, 1, 2, 1, 2},
     {"5 x 5, stride 2", 7, 13, 12, 9, 5, 5, 2, 2},
     {"4 x 2", 5, 9, 9, 8, 4, 2, 2, 1},
+    {"depthwise 3 x 3", 6, 11, 13, 6, 3, 3, 1, 1, 6, 1, 2},
+    {"depthwise 3 x 3, one row", 4, 1, 9, 4, 3, 3, 1, 1, 4},
+    {"depthwise 3 x 3, wide border", 4, 4, 6, 4, 3, 3, 1, 2, 4},
+    {"depthwise 3 x 3, stride 2", 6, 11, 12, 6, 3, 3, 2, 1, 6, 1, 2},
+    {"depthwise 3 x 3, stride 3", 4, 11, 9, 4, 3, 3, 3, 1, 4},
+    {"depthwise 4 x 4, stride 2", 4, 12, 24, 4, 4, 4, 2, 1, 4},
+    {"depthwise 3 x 3 in 4 x 4", 6, 12, 11, 6, 4, 4, 2, 1, 6, 1, 2, 1},
+    {"depthwise 3 x 3 in 4 x 4, no border", 4, 12, 12, 4, 4, 4, 2, 0, 4, 1, 1, 1},
+    {"depthwise 3 x 3 in 5 x 5", 4, 12, 11, 4, 5, 5, 2, 2, 4, 1, 1, 2},
+    {"depthwise 5 x 5", 6, 9, 15, 6, 5, 5, 1, 2, 6, 1, 2},
+    {"depthwise 5 x 5, small", 4, 3, 3, 4, 5, 5, 1, 2, 4},
+    {"depthwise 5 x 5, stride 2", 4, 9, 15, 4, 5, 5, 2, 2, 4},
 };
 
 float Ended(float value, int activation) {
@@ -69,7 +83,7 @@ float PlainValue(const ConvShape& s, GuardedFloats& in, GuardedFloats& weights, 
   return sum;
 }
 
-void Check(const Member& member, const ConvShape& s) {
+void Check(const Member& member, const ConvShape& s, int zeros) {
   const int inputs = base::RoundUp(s.c, 4), outputs = base::RoundUp(s.outputs, 4);
   GuardedFloats in(s.n * inputs * s.Pixels()), out(s.n * outputs * s.OutPixels()), bias(s.outputs + 4);
   GuardedFloats raw(s.outputs * s.GroupInputs() * s.Taps()), packed(member.row.weight_bytes(s) / 4);
@@ -77,6 +91,8 @@ void Check(const Member& member, const ConvShape& s) {
   in.Fill(1u), raw.Fill(2u), bias.Fill(3u);
   for (size_t i = 0; i < in.size(); ++i)  // padding lanes are 0
     if (i / 4 / s.Pixels() % (inputs / 4) * 4 + i % 4 >= size_t(s.c)) in[i] = 0;
+  for (size_t i = 0; i < raw.size(); ++i)
+    if (int tap = i % s.Taps(); tap / s.kernel_w < zeros || tap % s.kernel_w < zeros) raw[i] = 0;
   std::fill_n(&bias[s.outputs], 4, 0.0f);
   member.row.pack(s, raw.data(), packed.data());
   const ConvData data{in.data(), packed.data(), bias.data(), scratch.data(), out.data()};
@@ -108,7 +124,7 @@ TEST(Convolution, EveryMemberEqualsTheDefinition) {
       if (!member.row.fits(s) || (member.row.dilation == Dilation::kNone && c.dilation > 1)) continue;
       for (s.border = 0; s.border < 2; ++s.border)
         for (s.activation = 0; s.activation < 3; ++s.activation)
-          if (member.row.run[s.border][s.activation]) Check(member, s);
+          if (member.row.run[s.border][s.activation]) Check(member, s, c.zeros);
     }
 }
 
