@@ -2,39 +2,18 @@
 #include "fastcv/colour.h"
 
 #include <cstddef>
-#include <type_traits>
 
-#include "imgcore/pixel.h"
+#include "fastcv/colour_kernel.h"
 #include "imgcore/yuv420.h"
 
 namespace QMT::fastcv {
-namespace {
 
 using imgcore::Abgr;
 using imgcore::Bgr;
 using imgcore::Bgra;
 using imgcore::Chroma;
 using imgcore::Gray;
-using imgcore::Rgb;
-using imgcore::Rgba;
-
-using u8 = unsigned char;
-
-template <int C>
-using BgrOf = std::conditional_t<C == 3, Bgr, Bgra>;
-template <int C>
-using RgbOf = std::conditional_t<C == 3, Rgb, Rgba>;
-
 using BigEndianRgb565 = imgcore::Packed16<0, 5, 6, 5, imgcore::ByteOrder::kHighFirst, imgcore::Widen::kZeros>;
-
-}  // namespace
-
-#define KERNEL(name)                                  \
-  template <class Tin, int Cin, class Tout, int Cout> \
-  void name(int height, int width, int inStride, const Tin* in, int outStride, Tout* out)
-#define INSTANCE(name, T, Cin, Cout) template void name<T, Cin, T, Cout>(int, int, int, const T*, int, T*);
-#define BYTES(name, Cin, Cout) INSTANCE(name, u8, Cin, Cout)
-#define BYTES_AND_FLOATS(name, Cin, Cout) BYTES(name, Cin, Cout) INSTANCE(name, float, Cin, Cout)
 
 KERNEL(armBGR2BGRAImage) { imgcore::ConvertRows<Bgr, Bgra>(height, width, inStride, in, outStride, out); }
 KERNEL(armBGRA2BGRImage) { imgcore::ConvertRows<Bgra, Bgr>(height, width, inStride, in, outStride, out); }

@@ -110,40 +110,50 @@ using Rgb565 = Packed16<0, 5, 6, 5>;
 using Argb1555 = Packed16<1, 5, 5, 5>;
 using Argb4444 = Packed16<4, 4, 4, 4>;
 
-// A pixel is read before its place is written, so layouts that do not grow can be converted in place.
+// Writes convert(colour, grouped) for each pixel. `grouped` is true_type for the columns that fill whole groups of
+// kGroup, where some conversions round differently. A pixel is read before its place is written, so layouts that do not
+// grow can be converted in place.
+template <class In, class Out, int kGroup = 1, class T, class Convert>
+void MapRows(int height, int width, ptrdiff_t in_stride, const T* in, ptrdiff_t out_stride, T* out, Convert convert) {
+  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
+    const ptrdiff_t grouped = width / kGroup * kGroup;
+    for (ptrdiff_t x = 0; x < grouped; ++x) {
+      Out::Store(out + x * Out::kSize, convert(In::Load(in + x * In::kSize), std::true_type()));
+    }
+    for (ptrdiff_t x = grouped; x < width; ++x) {
+      Out::Store(out + x * Out::kSize, convert(In::Load(in + x * In::kSize), std::false_type()));
+    }
+  }
+}
+
 template <class In, class Out, class T>
 void ConvertRows(int height, int width, ptrdiff_t in_stride, const T* in, ptrdiff_t out_stride, T* out) {
-  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
-    for (ptrdiff_t x = 0; x < width; ++x) Out::Store(out + x * Out::kSize, In::Load(in + x * In::kSize));
-  }
+  MapRows<In, Out>(height, width, in_stride, in, out_stride, out, [](Colour<T> colour, auto) { return colour; });
+}
+
+template <class T>
+constexpr Colour<T> GrayColour(T gray) {
+  return {gray, gray, gray, kOpaque<T>};
 }
 
 template <class In>
 void GrayRows(int height, int width, ptrdiff_t in_stride, const uint8_t* in, ptrdiff_t out_stride, uint8_t* out) {
-  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
-    for (ptrdiff_t x = 0; x < width; ++x) {
-      const auto colour = In::Load(in + x * In::kSize);
-      out[x] = (29 * colour.b + 150 * colour.g + 77 * colour.r + 128) >> 8;
-    }
-  }
+  MapRows<In, Gray>(height, width, in_stride, in, out_stride, out, [](Colour<uint8_t> c, auto) {
+    return GrayColour(static_cast<uint8_t>((29 * c.b + 150 * c.g + 77 * c.r + 128) >> 8));
+  });
 }
 
-// The sums of whole groups of eight columns start at green, those of the remaining columns at blue. The last bit of a
-// result can depend on it.
+// The sum starts at green in whole groups of eight columns and at blue in the rest: the last bit can differ.
 template <class In>
 void GrayRows(int height, int width, ptrdiff_t in_stride, const float* in, ptrdiff_t out_stride, float* out) {
-  constexpr float kBlue = 0.114f, kGreen = 0.587f, kRed = 0.299f;
-  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
-    const ptrdiff_t grouped = width / 8 * 8;
-    for (ptrdiff_t x = 0; x < grouped; ++x) {
-      const auto colour = In::Load(in + x * In::kSize);
-      out[x] = std::fma(kRed, colour.r, std::fma(kBlue, colour.b, kGreen * colour.g));
-    }
-    for (ptrdiff_t x = grouped; x < width; ++x) {
-      const auto colour = In::Load(in + x * In::kSize);
-      out[x] = std::fma(kGreen, colour.g, std::fma(kRed, colour.r, kBlue * colour.b));
-    }
-  }
+  MapRows<In, Gray, 8>(height, width, in_stride, in, out_stride, out, [](Colour<float> c, auto grouped) {
+    constexpr float kBlue = 0.114f, kGreen = 0.587f, kRed = 0.299f;
+    if constexpr (grouped) return GrayColour(std::fma(kRed, c.r, std::fma(kBlue, c.b, kGreen * c.g)));
+    return GrayColour(std::fma(kGreen, c.g, std::fma(kRed, c.r, kBlue * c.b)));
+  });
 }
+
+// Luma with 14 fractional bits.
+constexpr int FineLuma(Colour<uint8_t> c) { return (1868 * c.b + 9617 * c.g + 4899 * c.r + 8192) >> 14; }
 
 }  // namespace imgcore
