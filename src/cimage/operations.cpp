@@ -6,6 +6,7 @@
 
 #include "base/errors.h"
 #include "cimage/image.h"
+#include "fastcv/geometry.h"
 
 namespace {
 
@@ -125,6 +126,25 @@ int cv_common_image_flip(cv_image_t* image) {
   if (!image || !image->data) return CV_E_INVALID_ARGUMENT;
   if (IsPackedPairs(image)) return CV_E_INVALID_PIXEL_FORMAT;
   return Run(image, image, [](const sdk_cv::IMat&, sdk_cv::IMat& out) { sdk_cv::Flip(out, true); });
+}
+
+int cv_common_image_histogram_equalization(const cv_image_t* src, cv_image_t* dst) {
+  if (!HavePixels(src, dst) || !SameSize(src, dst) || !OnCpu(src, dst)) return CV_E_INVALID_ARGUMENT;
+  if (src->pixel_format != dst->pixel_format) return CV_E_INVALID_PIXEL_FORMAT;
+  if (!BatchesFit(src, dst)) return CV_E_INVALID_ARGUMENT;
+  if (src->pixel_format != CV_PIX_FMT_GRAY8) {
+    base::LogFailedCheck("!\"CV_E_INVALID_PIXEL_FORMAT in histogram equalization\"", base::Place::Here());
+    return CV_E_INVALID_PIXEL_FORMAT;
+  }
+  if (const int code = ExamineImage(src)) return code;
+  if (const int code = ExamineImage(dst)) return code;
+  for (int i = 0; i < CountOf(src); ++i) {
+    const auto header = [&](const cv_image_t* image) {
+      return QMT::fastcv::Mat(image->height, image->width, 1, 1, cv_image_get_data(image, i), RowStride(*image));
+    };
+    if (QMT::fastcv::EqualizeHist(header(src), header(dst)) != 0) return CV_E_OPERATION_FAILED;
+  }
+  return CV_OK;
 }
 
 int cv_common_split_u16_pairs(const uint16_t* pairs, int width, int height, cv_image_t* odd_out, cv_image_t* even_out) {

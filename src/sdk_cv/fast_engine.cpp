@@ -1,5 +1,7 @@
 // The fast engine: every function describes the images of a batch to an entry point of fastcv/, plane by plane.
 #include "fastcv/colour.h"
+#include "fastcv/geometry.h"
+#include "imgcore/pixel.h"
 #include "sdk_cv/engine.h"
 #include "sdk_cv/planes.h"
 
@@ -30,6 +32,118 @@ int Convert(const IMat& in, IMat& out) {
     return kEntry(Header(WholeImage(in, i)), &dst);
   });
 }
+
+int Split(const IMat& in, IMat& out) {
+  return ForImages(in, [&](int i) {
+    const PlaneList planes = PlanesOf(out, i);
+    const fc::Mat headers[] = {Header(planes.planes[0]), Header(planes.planes[1]), Header(planes.planes[2])};
+    return fc::SplitChannels<u8, 3>(Header(WholeImage(in, i)), headers);
+  });
+}
+
+int Merge(const IMat& in, IMat& out) {
+  return ForImages(in, [&](int i) {
+    const PlaneList planes = PlanesOf(in, i);
+    const fc::Mat headers[] = {Header(planes.planes[0]), Header(planes.planes[1]), Header(planes.planes[2])};
+    return fc::MergeChannels<u8, 3>(headers, Header(WholeImage(out, i)));
+  });
+}
+
+// Calls run<T, C>() with the element type and the channels of a plane.
+template <class Run>
+fc::Status ForKind(const Plane& plane, Run run) {
+  if (plane.element_size == 4) {
+    return plane.channels == 1 ? run.template operator()<float, 1>() : run.template operator()<float, 3>();
+  }
+  switch (plane.channels) {
+    case 1:
+      return run.template operator()<u8, 1>();
+    case 2:
+      return run.template operator()<u8, 2>();
+    case 3:
+      return run.template operator()<u8, 3>();
+    default:
+      return run.template operator()<u8, 4>();
+  }
+}
+
+int Resize(const IMat& in, IMat& out, InterpType interp) {
+  const bool subsampled = InfoOf(in.Format()).layout == PixelLayout::kSubsampled;
+  if (in.Format() == PIX_FMT_YUV420P) CheckContiguous(in, out);
+  if (subsampled) CheckEvenSizes(in, out);
+  base::Check(interp == INTERP_BILINEAR || interp == INTERP_AREA, "!\"unregistered interpolation method\"");
+  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
+    return ForKind(from, [&]<class T, int C>() {
+      return interp == INTERP_AREA ? fc::ResizeArea<T, C, T, C, C>(Header(from), Header(to))
+                                   : fc::ResizeLinear<T, C, T, C, C>(Header(from), Header(to));
+    });
+  });
+}
+
+// Through BGR24.
+int ResizeRgb565(const IMat& in, IMat& out, InterpType interp) {
+  using Rgb565 = imgcore::Packed16<0, 5, 6, 5, imgcore::ByteOrder::kHighFirst>;
+  IMat colours(DEV_CPU, in.Number(), in.Rows(), in.Cols(), PIX_FMT_BGR24);
+  IMat resized(DEV_CPU, in.Number(), out.Rows(), out.Cols(), PIX_FMT_BGR24);
+  if (const int status = Convert<fc::RGB5652BGRImage<u8, 2, u8, 3>>(in, colours)) return status;
+  if (const int status = Resize(colours, resized, interp)) return status;
+  for (int i = 0; i < in.Number(); ++i) {
+    imgcore::ConvertRows<imgcore::Bgr, Rgb565>(out.Rows(), out.Cols(), resized.Steps()[1], resized.Data(i),
+                                               out.Steps()[1], out.Data(i));
+  }
+  return 0;
+}
+
+int Crop(const IMat& in, IMat& out, int left, int top) {
+  if (in.Format() == PIX_FMT_YUV420P) CheckContiguous(in, out);
+  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int k) {
+    const int point[] = {k == 0 ? left : left / 2, k == 0 ? top : top / 2};
+    return ForKind(
+        from, [&]<class T, int C>() { return fc::ImageCrop<T, C, T, C, C>(Header(from), point, T{1}, Header(to)); });
+  });
+}
+
+int Rotate(const IMat& in, IMat& out, int degree) {
+  if (InfoOf(in.Format()).layout == PixelLayout::kSubsampled) {
+    CheckContiguous(in, out);
+    CheckEvenSizes(in, out);
+  }
+  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
+    return ForKind(from, [&]<class T, int C>() {
+      return fc::RotateNx90degree<T, C, C, C>(Header(from), Header(to), static_cast<float>(degree));
+    });
+  });
+}
+
+constexpr EngineFunction<PixelFormat, InterpType> kResize[] = {
+    {{PIX_FMT_GRAY8}, Resize, "fastcv Resize linear failed for PIX_FMT_GRAY8"},
+    {{PIX_FMT_BGR24, PIX_FMT_RGB24}, Resize, "fastcv Resize linear failed for PIX_FMT_BGR24/RGB24"},
+    {{PIX_FMT_BGRF, PIX_FMT_RGBF}, Resize, "fastcv Resize linear failed for PIX_FMT_BGRF/RGBF"},
+    {{PIX_FMT_ARGB, PIX_FMT_RGBA, PIX_FMT_ABGR, PIX_FMT_BGRA}, Resize, "Resize fail with PIX_FMT_ARGB/RGBA/ABGR/BGRA"},
+    {{PIX_FMT_NV12, PIX_FMT_NV21}, Resize, "Resize fail with PIX_FMT_NV12 or NV21"},
+    {{PIX_FMT_YUV420P}, Resize, "Resize fail with PIX_FMT_YUV420P"},
+    {{PIX_FMT_GRAYF32}, Resize, "Resize fail with PIX_FMT_GRAYF32"},
+    {{PIX_FMT_RGB565}, ResizeRgb565, "FastcvResizeRGB565 Resize fail with PIX_FMT_BGR24"},
+};
+
+constexpr EngineFunction<PixelFormat, int, int> kCrop[] = {
+    {{PIX_FMT_GRAY8}, Crop, "Crop fail with PIX_FMT_GRAY8"},
+    {{PIX_FMT_BGR24, PIX_FMT_RGB24}, Crop, "Crop fail with PIX_FMT_BGR24/RGB24"},
+    {{PIX_FMT_ARGB, PIX_FMT_RGBA, PIX_FMT_ABGR, PIX_FMT_BGRA}, Crop, "Crop fail with PIX_FMT_ARGB/ABGR/RGBA/BGRA"},
+    {{PIX_FMT_NV12, PIX_FMT_NV21}, Crop, "Crop fail with PIX_FMT_NV12/21"},
+    {{PIX_FMT_YUV420P}, Crop, "Crop fail with PIX_FMT_YUV420P"},
+    {{PIX_FMT_GRAYF32}, Crop, "Crop fail with PIX_FMT_GRAYF32"},
+};
+
+constexpr EngineFunction<PixelFormat, int> kRotate[] = {
+    {{PIX_FMT_GRAY8}, Rotate, "Rotate fail with PIX_FMT_GRAY8"},
+    {{PIX_FMT_BGR24, PIX_FMT_RGB24}, Rotate, "Rotate fail with PIX_FMT_BGR24/RGB24"},
+    {{PIX_FMT_ARGB, PIX_FMT_RGBA, PIX_FMT_ABGR, PIX_FMT_BGRA}, Rotate, "Rotate fail with PIX_FMT_ARGB/ABGR/RGBA/BGRA"},
+    {{PIX_FMT_NV12}, Rotate, "Rotate fail with PIX_FMT_NV12"},
+    {{PIX_FMT_NV21}, Rotate, "Rotate fail with PIX_FMT_NV21"},
+    {{PIX_FMT_YUV420P}, Rotate, "Rotate fail with PIX_FMT_YUV420P"},
+    {{PIX_FMT_GRAYF32}, Rotate, "Rotate fail with PIX_FMT_GRAYF32"},
+};
 
 constexpr EngineFunction<FormatPair> kCvt[] = {
     {{{PIX_FMT_GRAY8, PIX_FMT_RGB24}, {PIX_FMT_GRAY8, PIX_FMT_BGR24}},
@@ -92,13 +206,22 @@ constexpr EngineFunction<FormatPair> kCvt[] = {
     {{{PIX_FMT_RGB565, PIX_FMT_GRAY8}}, Convert<fc::RGB5652GRAYImage<u8, 2, u8, 1>>, "cvt fail from rgb565 to gray8"},
     {{{PIX_FMT_ABGR, PIX_FMT_GRAY8}}, Convert<fc::ABGR2GRAYImage<u8, 4, u8, 1>>, "cvt fail from abgr to gray8"},
     {{{PIX_FMT_GRAY8, PIX_FMT_ABGR}}, Convert<fc::ABGR2GRAYImage<u8, 1, u8, 4>>, "cvt fail from gray8 to abgr"},
+    {{{PIX_FMT_BGR24, PIX_FMT_BGRP24}}, Split, "cvt fail from bgr24 to bgrp24"},
+    {{{PIX_FMT_RGB24, PIX_FMT_RGBP24}}, Split, "cvt fail from rgb24 to rgbp24"},
+    {{{PIX_FMT_BGRP24, PIX_FMT_BGR24}}, Merge, "cvt fail from bgrp24 to bgr24"},
+    {{{PIX_FMT_RGBP24, PIX_FMT_RGB24}}, Merge, "cvt fail from rgbp24 to rgb24"},
 };
 
 }  // namespace
 
 const ImageEngine& FastcvCpuEngine() {
-  static const ImageEngine engine{
-      .name = "fastcv_cpu", .support_devices = {DEV_CPU, DEV_CVFLOW, DEV_NNIE}, .cvt = kCvt};
+  static const ImageEngine engine{.name = "fastcv_cpu",
+                                  .support_devices = {DEV_CPU, DEV_CVFLOW, DEV_NNIE},
+                                  .resize = kResize,
+                                  .crop = kCrop,
+                                  .rotate = kRotate,
+                                  .cvt = kCvt};
   return engine;
 }
+
 }  // namespace sdk_cv

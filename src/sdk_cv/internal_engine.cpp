@@ -7,6 +7,7 @@ const ImageEngine& InternalCpuEngine() {
     ImageEngine engine{"internal_cpu", {DEV_CPU, DEV_CVFLOW, DEV_NNIE}};
     AddTensorOperations(engine);
     AddColourOperations(engine);
+    AddGeometryOperations(engine);
     return engine;
   }();
   return engine;

@@ -1,10 +1,10 @@
 // The internal engine: element types, layouts and normalisation.
 #include <cmath>
+#include <type_traits>
 
-#include "base/check.h"
 #include "base/numeric.h"
-#include "sdk_cv/formats.h"
 #include "sdk_cv/internal_engine.h"
+#include "sdk_cv/planes.h"
 #include "sdk_cv/runs.h"
 
 namespace sdk_cv {
@@ -64,7 +64,7 @@ int ConvertLayout(const IMat& in, IMat& out) {
 
 // Calls body(input plane, output plane, channel) for every plane of two dense images, or once for two tensors.
 template <class Body>
-void ForPlanes(const IMat& in, const IMat& out, Body body) {
+void ForChannels(const IMat& in, const IMat& out, Body body) {
   if (!in.IsImage()) return body(in, out, 0);
   const bool planar = InfoOf(in.Format()).layout == PixelLayout::kPlanar;
   for (int i = 0; i < in.Number(); ++i) {
@@ -90,7 +90,7 @@ int Normalize(const IMat& in, IMat& out, const Vec<double, 4>& mean, const Vec<d
   }
   CheckPlanes(in, "!\"pixel_norm_uchar_general NotImplemented\"",
               "!\"normalizing packed-format image is not implemented by ENGINE_INTERNAL\"");
-  ForPlanes(in, out, [&](const IMat& plane, const IMat& result, int channel) {
+  ForChannels(in, out, [&](const IMat& plane, const IMat& result, int channel) {
     const auto m = static_cast<float>(mean[channel]), s = static_cast<float>(std[channel]);
     ForRuns<In, float>(plane, result, [&](const In* from, float* to, size_t count) {
       for (size_t i = 0; i < count; ++i) to[i] = (from[i] - m) / s;
@@ -128,7 +128,7 @@ int ZscoreNormalize(const IMat& in, IMat& out) {
   }
   CheckPlanes(in, "!\"pixel_zscore_norm_uchar_general NotImplemented\"",
               "!\"zscore-normalizing packed-format image is not implemented by ENGINE_INTERNAL\"");
-  ForPlanes(in, out, [](const IMat& plane, const IMat& result, int) { Standardize<In>(plane, result); });
+  ForChannels(in, out, [](const IMat& plane, const IMat& result, int) { Standardize<In>(plane, result); });
   return 0;
 }
 

@@ -1,13 +1,20 @@
-// How the planes of an image lie in memory.
+// What the engines share: conditions on both images, and the planes of an image in memory.
 #pragma once
 
-#include <array>
-#include <span>
-
+#include "base/check.h"
 #include "sdk_cv/formats.h"
 #include "sdk_cv/imat.h"
 
 namespace sdk_cv {
+
+inline void CheckContiguous(const IMat& in, const IMat& out) {
+  base::Check(in.Contiguous() && out.Contiguous(), "in.Contiguous() && out.Contiguous()");
+}
+
+inline void CheckEvenSizes(const IMat& in, const IMat& out) {
+  base::Check(in.Rows() % 2 == 0 && in.Cols() % 2 == 0 && out.Rows() % 2 == 0 && out.Cols() % 2 == 0,
+              "in.Rows() % 2 == 0 && in.Cols() % 2 == 0 && out.Rows() % 2 == 0 && out.Cols() % 2 == 0");
+}
 
 struct Plane {
   int rows, cols;
@@ -47,6 +54,18 @@ inline PlaneList PlanesOf(const IMat& m, int i) {
   uint8_t* chroma = data + m.Rows() * step;
   if (m.Format() != PIX_FMT_YUV420P) return {{luma, {rows, cols, 2, 1, chroma, step}}, 2};
   return {{luma, {rows, cols, 1, 1, chroma, step / 2}, {rows, cols, 1, 1, chroma + rows * (step / 2), step / 2}}, 3};
+}
+
+// Calls run(input plane, output plane, index of the plane) for all planes of all images, until one answers with a
+// status other than 0.
+template <class Run>
+int ForPlanes(const IMat& in, const IMat& out, Run run) {
+  int status = 0;
+  for (int i = 0; i < in.Number(); ++i) {
+    const PlaneList from = PlanesOf(in, i), to = PlanesOf(out, i);
+    for (int k = 0; k < from.count && status == 0; ++k) status = run(from.planes[k], to.planes[k], k);
+  }
+  return status;
 }
 
 }  // namespace sdk_cv

@@ -78,3 +78,17 @@ TEST(ColorConvert, RefusesWithACodeAndWritesNothing) {
   }
   EXPECT_EQ(cv_common_image_color_convert(nullptr, &kCases[0].dst), CV_E_INVALID_ARGUMENT);
 }
+
+TEST(SizeCrop, HalvesTheWindowForChroma) {
+  Bytes bytes{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 10, 11, 12, 13, 14, 15, 16, 17};
+  const TestImage src(CV_PIX_FMT_NV12, 4, 4, bytes);
+  TestImage dst(CV_PIX_FMT_NV12, 2, 2, Bytes(6));
+  const cv_rect_t rect{1, 1, 3, 3}, outside{3, 1, 5, 3}, wide{0, 1, 3, 3};
+  EXPECT_EQ(cv_common_image_size_crop(&src, &outside, &dst), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_size_crop(&src, &wide, &dst), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_size_crop(&src, nullptr, &dst), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(dst.bytes, Bytes(6));
+  EXPECT_EQ(cv_common_image_size_crop(&src, &rect, &dst), CV_OK);
+  EXPECT_THAT(dst.bytes, testing::ElementsAre(5, 6, 9, 10, 10, 11));
+  cv_common_image_release(nullptr);
+}

@@ -1,0 +1,161 @@
+// Crop, rotation, flip and resize of C images, over buffers of exactly their size.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "cimage/image.h"
+#include "cimage/test_image.h"
+
+namespace {
+
+// Rows of a plane with pixels of some bytes, as it lies in an image.
+struct TestPlane {
+  uint8_t* data;
+  int width, height, pixel;
+  ptrdiff_t stride;
+  Bytes Pixel(int x, int y) const {
+    const uint8_t* first = data + y * stride + ptrdiff_t{x} * pixel;
+    return {first, first + pixel};
+  }
+};
+
+struct Format {
+  int format, pixel;
+  int chroma = 0;  // bytes of a chroma pixel in the 4:2:0 formats
+};
+constexpr Format kFormats[] = {
+    {CV_PIX_FMT_GRAY8, 1},   {CV_PIX_FMT_BGR888, 3},  {CV_PIX_FMT_RGBA8888, 4},
+    {CV_PIX_FMT_GRAY16, 2},  {CV_PIX_FMT_RGB565, 2},  {CV_PIX_FMT_GRAYF32, 4},
+    {CV_PIX_FMT_NV12, 1, 2}, {CV_PIX_FMT_NV21, 1, 2}, {CV_PIX_FMT_YUV420P, 1, 1},
+};
+
+TestImage Image(const Format& format, int width, int height, int gap = 0) {
+  const int stride = width * format.pixel + gap;
+  Bytes bytes(format.chroma ? stride * height * 3 / 2 : stride * height);
+  std::iota(bytes.begin(), bytes.end(), 1);
+  return TestImage(format.format, width, height, bytes, stride);
+}
+
+std::vector<TestPlane> Planes(const Format& format, const cv_image_t& image) {
+  auto* data = static_cast<uint8_t*>(image.data);
+  std::vector<TestPlane> planes{{data, image.width, image.height, format.pixel, image.stride}};
+  if (!format.chroma) return planes;
+  const int width = image.width / 2, height = image.height / 2;
+  const ptrdiff_t stride = format.chroma == 2 ? image.stride : image.stride / 2;
+  uint8_t* chroma = data + ptrdiff_t{image.height} * image.stride;
+  planes.push_back({chroma, width, height, format.chroma, stride});
+  if (format.chroma == 1) planes.push_back({chroma + height * stride, width, height, 1, stride});
+  return planes;
+}
+
+// Whether every pixel (x, y) of the result is the pixel source(x, y, plane index) of the input.
+template <class Source>
+void ExpectMoved(const Format& format, const cv_image_t& in, const cv_image_t& out, Source source) {
+  const auto from = Planes(format, in), to = Planes(format, out);
+  for (size_t k = 0; k < to.size(); ++k) {
+    for (int y = 0; y < to[k].height; ++y) {
+      for (int x = 0; x < to[k].width; ++x) {
+        const auto [sx, sy] = source(x, y, from[k], k);
+        ASSERT_EQ(to[k].Pixel(x, y), from[k].Pixel(sx, sy)) << format.format << ": " << x << ", " << y;
+      }
+    }
+  }
+}
+
+using Place = std::pair<int, int>;
+
+}  // namespace
+
+TEST(ImageCrop, CopiesTheWindowOfEveryPlane) {
+  for (const Format& format : kFormats) {
+    // The 4:2:0 formats of the internal layouts are packed.
+    for (int gap : {0, format.chroma == 1 ? 0 : 4}) {
+      const TestImage in = Image(format, 12, 8, gap);
+      const int side = format.chroma ? 4 : 5;
+      TestImage out = Image(format, side, side, gap);
+      const cv_rect_t rect{3, 1, 3 + side, 1 + side};
+      ASSERT_EQ(cv_common_image_crop(&in, &rect, &out), CV_OK) << format.format;
+      ExpectMoved(format, in, out, [](int x, int y, const TestPlane&, size_t k) {
+        return k == 0 ? Place{x + 3, y + 1} : Place{x + 1, y};
+      });
+    }
+  }
+}
+
+TEST(ImageRotate, TurnsClockwise) {
+  for (const Format& format : kFormats) {
+    for (int degree : {0, 90, 180, 270}) {
+      const int gap = format.chroma ? 0 : 4;
+      const TestImage in = Image(format, 6, 4, gap);
+      TestImage out = degree % 180 == 0 ? Image(format, 6, 4, gap) : Image(format, 4, 6, gap);
+      ASSERT_EQ(cv_common_image_rotate(&in, &out, degree), CV_OK) << format.format;
+      ExpectMoved(format, in, out, [&](int x, int y, const TestPlane& plane, size_t) {
+        switch (degree) {
+          case 90:
+            return Place{y, plane.height - 1 - x};
+          case 180:
+            return Place{plane.width - 1 - x, plane.height - 1 - y};
+          case 270:
+            return Place{plane.width - 1 - y, x};
+          default:
+            return Place{x, y};
+        }
+      });
+    }
+  }
+}
+
+TEST(ImageFlip, ExchangesLeftAndRight) {
+  for (const Format& format : kFormats) {
+    for (int width : {2, 6, 7}) {
+      if (format.chroma && width % 2) continue;
+      const TestImage in = Image(format, width, 4);
+      TestImage out = in;
+      ASSERT_EQ(cv_common_image_flip(&out), CV_OK) << format.format;
+      ExpectMoved(format, in, out, [](int x, int y, const TestPlane& plane, size_t) {
+        return Place{plane.width - 1 - x, y};
+      });
+    }
+  }
+}
+
+TEST(ImageResize, ScalesEveryPlane) {
+  for (const Format& format : kFormats) {
+    for (auto method : {CV_IMAGE_RESIZE_BILINEAR, CV_IMAGE_RESIZE_AREA}) {
+      if (format.format == CV_PIX_FMT_GRAY16) continue;
+      TestImage in = Image(format, 8, 4), out = Image(format, 4, 2);
+      std::fill(in.bytes.begin(), in.bytes.end(), 0x42);  // a pixel that RGB565 keeps as well
+      ASSERT_EQ(cv_common_image_resize(&in, &out, method), CV_OK) << format.format;
+      EXPECT_THAT(out.bytes, testing::Each(0x42)) << format.format;
+    }
+  }
+}
+
+TEST(ImageOperations, RefuseWithACode) {
+  const Format gray = kFormats[0], yuyv{CV_PIX_FMT_YUYV, 2}, planar = kFormats[8];
+  TestImage in = Image(gray, 6, 4), turned = Image(gray, 4, 6), packed = Image(yuyv, 6, 4), half = Image(yuyv, 2, 2);
+  TestImage padded = Image(planar, 6, 4, 2), small = Image(planar, 2, 2), no_data = in;
+  no_data.data = nullptr;
+  const cv_rect_t corner{0, 0, 2, 2};
+  EXPECT_EQ(cv_common_image_rotate(&in, &in, 90), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_rotate(&in, &turned, 180), CV_E_INVALID_ARGUMENT);
+  for (int degree : {45, 360, -90}) EXPECT_EQ(cv_common_image_rotate(&in, &turned, degree), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_rotate(&packed, &turned, 90), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(cv_common_image_rotate(&packed, &packed, 180), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(cv_common_image_flip(&packed), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(cv_common_image_crop(&packed, &corner, &half), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(cv_common_image_resize(&packed, &half, CV_IMAGE_RESIZE_BILINEAR), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(cv_common_image_resize(&packed, &packed, CV_IMAGE_RESIZE_BILINEAR), CV_OK);  // a copy
+  EXPECT_EQ(cv_common_image_resize(&in, &turned, static_cast<cv_image_resize_method>(2)), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_resize(&no_data, &turned, CV_IMAGE_RESIZE_AREA), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_resize(&padded, &small, CV_IMAGE_RESIZE_AREA), CV_E_OPERATION_FAILED);
+}
+
+TEST(HistogramEqualization, WorksInPlaceOnGray) {
+  TestImage gray(CV_PIX_FMT_GRAY8, 2, 2, {10, 10, 9, 20, 30}, 3), nv21 = Image(kFormats[7], 2, 2), before = nv21;
+  EXPECT_EQ(cv_common_image_histogram_equalization(&gray, &gray), CV_OK);
+  EXPECT_THAT(gray.bytes, testing::ElementsAre(0, 0, 9, 128, 255));
+  EXPECT_EQ(cv_common_image_histogram_equalization(&nv21, &nv21), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(nv21.bytes, before.bytes);
+}
