@@ -1,8 +1,11 @@
 // run_network NET.txt [WEIGHTS.bin]: runs a network once, then once more between the marks that instruction counters
-// look for. Prints each output's sum, so that a change of results does not go unnoticed.
+// look for. Prints each output's sum, so that a change of results does not go unnoticed. The variable CORE_FORM chooses
+// the kernels' form: 0 out of order, 1 Cortex-A53, 2 Cortex-A55.
 #include <cstdio>
+#include <cstdlib>
 #include <numeric>
 
+#include "kernels/core_type.h"
 #include "runtime/vrk3_runtime.h"
 #include "tools/network_files.h"
 
@@ -11,6 +14,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: %s NET.txt [WEIGHTS.bin]\n", argv[0]);
     return 2;
   }
+  if (const char* form = std::getenv("CORE_FORM")) kernels::SetCoreType(std::atoi(form));
   vrk::VRK3Runtime runtime;
   {
     const std::vector<uint8_t> bytes = tools::CompileFiles(argv[1], argc == 3 ? argv[2] : "", false);
