@@ -54,6 +54,12 @@ using SgemmDirectBiasFn = void(const float* a, const float* b, float* c, int64_t
 SgemmDirectBiasFn sgemm_direct_m12_bias, sgemm_direct_m8_bias, sgemm_direct_m4_bias, sgemm_direct_m8_bias3;
 SgemmDirectBiasFn sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55;
 
+// The same for three channels under a filter at stride 2. Column i of X starts 32 * i bytes after b; `places` gives for
+// every tap how many bytes further on it lies, and one entry more.
+using SgemmColourFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k, const float* bias,
+                           const int64_t* places, int64_t c_plane, float lowest);
+SgemmColourFn sgemm_direct_m8_colour;
+
 // C = A * B, or C += A * B, in tiles of 8 rows by 10 columns with a tail of 4 rows, 6 or 4 columns. The _a53 and
 // _a55 forms give the same bits on schedules for in-order cores; the _tg forms compute tails only.
 using SgemmSmallKernelFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k);

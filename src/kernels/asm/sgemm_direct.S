@@ -5,7 +5,8 @@
 //
 // The _bias forms, for the inside of this library, compute Y = max(W * X + bias, lowest), and the planes may be longer:
 //   x6 bias    x7 columns of a plane of X    [sp] columns of a plane of Y    s0 lowest
-// _bias3 leaves out every fourth input channel; _a53 and _a55 give the same bits on in-order cores.
+// _a53 and _a55 give the same bits on in-order cores. _bias3 leaves out every fourth input channel. _colour does so too and
+// takes its X from under a filter at stride 2, x7 pointing at the places of the filter's taps, in bytes, and one more.
 //
 // A tile has R rows by B = 7, 10 or 15 columns; each panel ends with a tail of n modulo B columns, which the name gives.
 #include "sgemm_tile.inc"
@@ -27,11 +28,12 @@
         mov     \reg, x15
     .endif
 .endm
-.macro PRODUCT name, height, block, adds, bias, lanes=4, core=0
+.macro PRODUCT name, height, block, adds, bias, lanes=4, taps=0, core=0
         .set    PARTS, \height / 4
         .set    ADDS, \adds
         .set    BIAS, \bias
         .set    LANES, \lanes
+        .set    TAPS, \taps
 FUNC \name, .hidden
         SAVE_VECTORS
         .set    SAVED_BYTES, 64
@@ -40,8 +42,12 @@ FUNC \name, .hidden
         .set    SAVED_BYTES, 112
     .endif
         lsl     x15, x4, #4
-    .if BIAS
+    .if TAPS
+        mov     x15, x7
+    .elseif BIAS
         lsl     x15, x7, #4
+    .endif
+    .if BIAS
         mov     x16, x6
         fmov    w17, s0
         mov     x9, #\block
@@ -53,14 +59,18 @@ FUNC \name, .hidden
         mov     x12, x2
         PLANE_OF_Y x8
         add     x13, x12, x8
+    .if PARTS == 3
         add     x14, x13, x8
+    .endif
 5:      subs    x9, x9, #\block
         b.lt    6f
         WHOLE_TILE \block, \core
-        add     x7, x7, #16 * \block
+        add     x7, x7, #16 * \block * (1 + TAPS)
         add     x12, x12, #16 * \block
         add     x13, x13, #16 * \block
+    .if PARTS == 3
         add     x14, x14, #16 * \block
+    .endif
         b       5b
 6:      adr     x9, 7f
         add     x9, x9, x6, lsl #2
@@ -115,5 +125,6 @@ KERNELS 12, 7
 KERNELS 8, 10
 KERNELS 4, 15
 PRODUCT sgemm_direct_m8_bias3, 8, 10, 0, 1, 3
-PRODUCT sgemm_direct_m8_bias_a53, 8, 10, 0, 1, 4, 53
-PRODUCT sgemm_direct_m8_bias_a55, 8, 10, 0, 1, 4, 55
+PRODUCT sgemm_direct_m8_colour, 8, 10, 0, 1, 3, 1
+PRODUCT sgemm_direct_m8_bias_a53, 8, 10, 0, 1, 4, 0, 53
+PRODUCT sgemm_direct_m8_bias_a55, 8, 10, 0, 1, 4, 0, 55

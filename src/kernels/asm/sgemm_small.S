@@ -13,6 +13,7 @@
         .set    ADDS, \adds
         .set    BIAS, 0
         .set    LANES, 4
+        .set    TAPS, 0
 FUNC sgemm_small_kernel_armv8_\name, \hidden
         SAVE_VECTORS
     .if \core

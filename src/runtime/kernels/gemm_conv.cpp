@@ -19,6 +19,25 @@ bool ReadsInPlace(const ConvShape& s) {
   return s.Taps() == 1 && s.stride_h == 1 && s.stride_w == 1 && s.pad_h == 0 && s.pad_w == 0;
 }
 
+// Of `count` positions from `from` on, `step` apart: the first that is inside [0, size), and how many are.
+struct Inside {
+  int64_t begin = 0, count;
+  Inside(int64_t from, int64_t step, int64_t positions, int64_t size) : count(positions) {
+    if (from >= 0 && from + (positions - 1) * step < size) return;
+    const auto reaching = [&](int64_t place) {
+      return std::clamp<int64_t>((place - from + step - 1) / step, 0, positions);
+    };
+    begin = from < 0 ? reaching(0) : 0;
+    count = from < size ? reaching(size) - begin : 0;
+  }
+};
+
+// Colour images at stride 2, as most networks start: the kernel takes its inputs from under the filter.
+bool IsColour(const ConvShape& s) {
+  return s.GroupInputs() == 3 && s.stride_w == 2 && Rows(s) % 8 == 0 && s.tuning[0] % 8 == 0;
+}
+int64_t PlacesSize(const ConvShape& s) { return IsColour(s) ? 8 * (s.Taps() + 1) : 0; }
+
 template <Ending kEnding>
 int Forward(const ConvShape& s, const ConvData& d) {
   const int64_t pixels = s.OutPixels(), rows = Rows(s), depth = Depth(s);
@@ -33,27 +52,36 @@ int Forward(const ConvShape& s, const ConvData& d) {
                      .ending = kEnding,
                      .three = s.GroupInputs() == 3};
     if (ReadsInPlace(s)) return product.Run(g.in, g.out, pixels);
-    for (int64_t first = 0; first < pixels; first += s.tuning[1]) {
-      const int64_t count = product.b_plane = std::min<int64_t>(s.tuning[1], pixels - first);
-      Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, g.scratch);
-      product.Run(g.scratch, g.out + 4 * first, count);
+    int64_t* const places = reinterpret_cast<int64_t*>(g.scratch);
+    float* const panel = g.scratch + PlacesSize(s) / 4;
+    const auto gather = [&](int64_t first, int64_t end) {
+      for (; first < end; first += s.tuning[1]) {
+        const int64_t count = product.b_plane = std::min<int64_t>(s.tuning[1], end - first);
+        Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, panel);
+        product.Run(panel, g.out + 4 * first, count);
+      }
+    };
+    if (!IsColour(s)) return gather(0, pixels);
+
+    for (int i = 0; i < s.Taps(); ++i)
+      places[i] = (i / s.kernel_w * s.dilation_h * int64_t{s.w} + i % s.kernel_w * s.dilation_w) * 16;
+    places[s.Taps()] = 0;
+    TileGemm in_place = product;
+    in_place.places = places;
+    // The outputs whose whole filter lies inside.
+    const Inside from(-s.pad_w, 2, s.out_w, s.w), to((s.kernel_w - 1) * s.dilation_w - s.pad_w, 2, s.out_w, s.w);
+    for (int64_t y = 0; y < s.out_h; ++y) {
+      const int64_t top = y * s.stride_h - s.pad_h, bottom = top + (s.kernel_h - 1) * s.dilation_h;
+      const int64_t row = y * s.out_w, end = row + s.out_w;
+      const int64_t left = top >= 0 && bottom < s.h ? row + from.begin : end;
+      const int64_t right = std::max(left, std::min(end, row + to.begin + to.count));
+      gather(row, left);
+      if (left < right) in_place.Run(g.in + (top * s.w + from.begin * 2 - s.pad_w) * 4, g.out + 4 * left, right - left);
+      gather(right, end);
     }
   });
   return kOk;
 }
-
-// Of `count` positions from `from` on, `step` apart: the first that is inside [0, size), and how many are.
-struct Inside {
-  int64_t begin = 0, count;
-  Inside(int64_t from, int64_t step, int64_t positions, int64_t size) : count(positions) {
-    if (from >= 0 && from + (positions - 1) * step < size) return;
-    const auto reaching = [&](int64_t place) {
-      return std::clamp<int64_t>((place - from + step - 1) / step, 0, positions);
-    };
-    begin = from < 0 ? reaching(0) : 0;
-    count = from < size ? reaching(size) - begin : 0;
-  }
-};
 
 void CopyVectors(const float* in, int64_t step, int64_t count, float* out) {
   for (; count >= 4; count -= 4, in += 4 * step, out += 16) {
@@ -106,7 +134,7 @@ void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed) {
 
 uint64_t GemmConvScratchSize(const ConvShape& s) {
   const int64_t panel = ReadsInPlace(s) ? 0 : Depth(s) * std::min<int64_t>(s.tuning[1], s.OutPixels());
-  return GroupScratchSize(s) + 4 * panel;
+  return GroupScratchSize(s) + PlacesSize(s) + 4 * panel;
 }
 
 int GemmConvForward(const ConvShape& s, const ConvData& d) { return Forward<Ending::kNone>(s, d); }

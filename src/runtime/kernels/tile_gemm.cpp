@@ -32,15 +32,18 @@ void TileGemm::Run(const float* b, float* c, int64_t columns) const {
   // The kernels add the bias and cut off below.
   const bool relu = ending == Ending::kRelu || ending == Ending::kRelu6;
   const float lowest = relu ? 0.0f : -std::numeric_limits<float>::infinity();
-  const auto multiply = [&](SgemmDirectBiasFn* kernel, int64_t row, int64_t count) {
-    if (count)
-      kernel(a + row * depth, b, c + row * c_plane, count, columns, depth, bias + row, b_plane, c_plane, lowest);
+  const auto multiply = [&](auto* kernel, auto where, int64_t row, int64_t count) {
+    if (count) kernel(a + row * depth, b, c + row * c_plane, count, columns, depth, bias + row, where, c_plane, lowest);
   };
-  multiply(sgemm_direct_m12_bias, 0, first_band);
-  for (int64_t row = first_band; row < rows; row += block_rows) {
-    const int64_t block = std::min(block_rows, rows - row), eights = block / 8 * 8;
-    multiply(eight, row, eights);
-    multiply(sgemm_direct_m4_bias, row + eights, block - eights);
+  if (places) {
+    multiply(sgemm_direct_m8_colour, places, 0, rows);
+  } else {
+    multiply(sgemm_direct_m12_bias, b_plane, 0, first_band);
+    for (int64_t row = first_band; row < rows; row += block_rows) {
+      const int64_t block = std::min(block_rows, rows - row), eights = block / 8 * 8;
+      multiply(eight, b_plane, row, eights);
+      multiply(sgemm_direct_m4_bias, b_plane, row + eights, block - eights);
+    }
   }
   if (ending == Ending::kRelu6) ForEachVector(c, rows / 4, c_plane, columns, Limit6);
   if (ending == Ending::kHardSwish) ForEachVector(c, rows / 4, c_plane, columns, HardSwish);
