@@ -6,6 +6,8 @@
 
 #include "base/errors.h"
 #include "base/memory.h"
+#include "sdk_cv/formats.h"
+#include "sdk_cv/imat.h"
 
 namespace protector {
 namespace {
@@ -41,6 +43,19 @@ ShadowBlob::ShadowBlob(const shape_t& shape, sdk_cv::ElementType type, BLOB_RESH
   std::memset(block, 0, bytes);
   data.reset(static_cast<uint8_t*>(block), base::FreeDeleter());
   owns = 1;
+}
+
+ShadowBlob::ShadowBlob(sdk_cv::IMat& mat, BLOB_RESHAPE_MODE mode, sdk_cv::DataLayout wanted) {
+  base::Assert(mat.Dims().size() == 4 && mat.Contiguous() && !mat.Separate(),
+               "mat.Dims().size() == 4 && mat.Contiguous() && !mat.Separate()");
+  const auto pixels = sdk_cv::InfoOf(mat.Format()).layout;
+  const bool planar = pixels == sdk_cv::PixelLayout::kNone || pixels == sdk_cv::PixelLayout::kPlanar;
+  const bool channels_last = wanted == LAYOUT_OF_FORMAT ? !planar : wanted != sdk_cv::NCHW;
+  const auto& d = mat.Dims();
+  const shape_t dims = channels_last ? shape_t{d[0], d[3], d[1], d[2]} : shape_t{d[0], d[1], d[2], d[3]};
+  // A single channel lies the same way in both layouts.
+  const auto own = channels_last && dims[1] > 1 ? sdk_cv::NHWC : sdk_cv::NCHW;
+  *this = ShadowBlob(mat.Data(), dims, mat.ElemType(), mode, mat.Device(), wanted == LAYOUT_OF_FORMAT ? own : wanted);
 }
 
 }  // namespace protector

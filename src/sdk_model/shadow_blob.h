@@ -45,9 +45,10 @@ struct ShadowBlob {
              BLOB_RESHAPE_MODE mode = BLOB_RESHAPE_INPUT, sdk_cv::IMatDevice device = sdk_cv::DEV_CPU,
              sdk_cv::DataLayout layout = sdk_cv::NCHW)
       : ShadowBlob(data, shape_t{n, c, h, w}, type, mode, device, layout) {}
-  // A view of a matrix with four dims in one piece. Layout -1 follows the pixel format: planar or interleaved.
+  // A view of a matrix with four dims in one piece. The layout can follow from its pixel format.
+  static constexpr auto LAYOUT_OF_FORMAT = static_cast<sdk_cv::DataLayout>(-1);
   explicit ShadowBlob(sdk_cv::IMat& mat, BLOB_RESHAPE_MODE mode = BLOB_RESHAPE_INPUT,
-                      sdk_cv::DataLayout layout = static_cast<sdk_cv::DataLayout>(-1));
+                      sdk_cv::DataLayout layout = LAYOUT_OF_FORMAT);
 
   int num() const { return shape[0]; }
   sdk_cv::ElementType data_type() const { return element_type; }

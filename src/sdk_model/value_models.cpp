@@ -18,8 +18,8 @@ int cv_common_feature_map_score_by_table(const float* thresholds, const float* v
   else if (i == count)
     *out = score == score ? values[count - 1] : score;
   else
-    *out = values[i - 1] +
-           (score - thresholds[i - 1]) * (values[i] - values[i - 1]) / (thresholds[i] - thresholds[i - 1]);
+    *out =
+        values[i - 1] + (score - thresholds[i - 1]) * (values[i] - values[i - 1]) / (thresholds[i] - thresholds[i - 1]);
   return 0;
 }
 
