@@ -5,6 +5,7 @@
 #include <new>
 #include <streambuf>
 
+#include "sdk_model/caffe_model_vrk3.h"
 #include "sdk_model/package.h"
 #include "sdk_model/value_models.h"
 
@@ -152,7 +153,9 @@ ModelKindRegistry& ModelKindRegistry::Instance() {
   return registry;
 }
 
-ModelKindRegistry::ModelKindRegistry() = default;
+ModelKindRegistry::ModelKindRegistry() {
+  creators_[KV_COMPILED_GRAPH] = [] { return new CaffeModelVRK3; };
+}
 
 void ModelKindRegistry::Register(int key, std::function<CaffeModel*()> creator) {
   const std::scoped_lock lock(mutex_);
