@@ -4,7 +4,11 @@
 
 #include "runtime/kernels/convolution.h"
 #include "runtime/kernels/copy.h"
+#include "runtime/kernels/correlation.h"
 #include "runtime/kernels/elementwise.h"
+#include "runtime/kernels/interp.h"
+#include "runtime/kernels/pooling.h"
+#include "runtime/kernels/slice.h"
 
 namespace vrk {
 namespace {
@@ -17,8 +21,39 @@ constexpr KernelRow kKernels[] = {
     {"VRK3.arm64.fp32.convolution.depthwise", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDepthwise>},
     {"VRK3.arm64.fp32.convolution.gemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemm>},
     {"VRK3.arm64.fp32.convolution.gemmdirect", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemmDirect>},
+    {"VRK3.fp32.add", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<AddNc4hw4>>},
+    {"VRK3.fp32.concat", 1, kMany, 1, kBlocked, kNothing, Make<ConcatKernel>},
     {"VRK3.fp32.copy", 1, 1, 1, kAny, kNothing, Make<CopyKernel>},
+    {"VRK3.fp32.correlation2d", 2, 2, 1, kBlocked, kNothing, Make<Correlation2dKernel>},
+    {"VRK3.fp32.interp", 1, 2, 1, kBlocked, kNothing, Make<InterpKernel>},
+    {"VRK3.fp32.log", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<LogNc4hw4>>},
+    {"VRK3.fp32.mul", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<MulNc4hw4>>},
+    {"VRK3.fp32.pooling.max_f2s2_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxDispatch>>>},
+    {"VRK3.fp32.pooling.max_f3s1_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxF3, 3, 1>>>},
+    {"VRK3.fp32.pooling.max_f3s2_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxF3, 3, 2>>>},
+    {"VRK3.fp32.pooling.max_global_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxDispatch>>>},
+    {"VRK3.fp32.pooling.max_naive_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxDispatch>>>},
+    {"VRK3.fp32.pooling.mean_exclude_f2s2_pooling", 1, 1, 1, kBlocked, kNothing,
+     Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
+    {"VRK3.fp32.pooling.mean_exclude_f3s1_pooling", 1, 1, 1, kBlocked, kNothing,
+     Make<Operator<Pooling<PoolMeanExcludeF3, 3, 1>>>},
+    {"VRK3.fp32.pooling.mean_exclude_global_pooling", 1, 1, 1, kBlocked, kNothing,
+     Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
+    {"VRK3.fp32.pooling.mean_exclude_naive_pooling", 1, 1, 1, kBlocked, kNothing,
+     Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
+    {"VRK3.fp32.pooling.mean_include_pooling", 1, 1, 1, kBlocked, kNothing,
+     Make<Operator<Pooling<PoolMeanIncludeDispatch>>>},
+    {"VRK3.fp32.power", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<PowerNc4hw4>>},
+    {"VRK3.fp32.prelu_shared", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<PreluSharedNc4hw4>>},
+    {"VRK3.fp32.prelu_std", 1, 1, 1, kBlocked, kChannels, Make<PreluKernel>},
     {"VRK3.fp32.relu", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<ReluNc4hw4>>},
+    {"VRK3.fp32.relu6", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<Relu6Nc4hw4, Relu6Nc4hw4, 1>>},
+    {"VRK3.fp32.scales", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<ScalesForward>>},
+    {"VRK3.fp32.sigmoid", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<SigmoidNc4hw4, SigmoidNchw>>},
+    {"VRK3.fp32.slice", 1, 1, kMany, kBlocked, kNothing, Make<SliceKernel>},
+    {"VRK3.fp32.sqrt", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<SqrtNc4hw4>>},
+    {"VRK3.fp32.sub", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<SubNc4hw4>>},
+    {"VRK3.fp32.tanh", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<TanhNc4hw4>>},
 };
 
 }  // namespace

@@ -48,6 +48,25 @@ TEST(Runtime, MemoryIsUsedAgain) {
   EXPECT_EQ(*places.rbegin() - *places.begin(), 3 * 65664);
 }
 
+TEST(Runtime, RunsARange) {
+  Network network(
+      "input in1 1 4 1 1\ninput in2 1 4 1 1\nkernel VRK3.fp32.relu t in1\nkernel VRK3.fp32.relu b in2\n"
+      "kernel VRK3.fp32.mul m t,b\noutput m\n");
+  EXPECT_EQ(network.RunRange({}, {"m"}), 0);
+  LogLines log;
+  EXPECT_EQ(network.RunRange({"x"}, {"m"}), -4) << "no such layer";
+  EXPECT_EQ(network.RunRange({"m"}, {"t"}), -4) << "nothing lies between";
+  EXPECT_EQ(network.RunRange({"b"}, {"m"}), -4) << "the memory of t was used again";
+  EXPECT_EQ(log.lines.size(), 3u);
+  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), -4);
+  EXPECT_EQ(network.MarkReadWrite("t"), 0);
+  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), 0);
+  EXPECT_EQ(network.In("in1", {9, 9, 9, 9}), 0);
+  EXPECT_EQ(network.In("in2", {1, 2, 3, 4}), 0);
+  EXPECT_EQ(network.RunRange({"b"}, {"m"}), 0);
+  EXPECT_EQ(network.Out("m"), (Floats{2, 4, 6, 8}));
+}
+
 TEST(Runtime, CodesOfEightBits) {
   for (const char* form : {"", "plain "}) {
     Network network(std::string("input data 1 3 1 1 ") + form +

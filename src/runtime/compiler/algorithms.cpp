@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
+#include "runtime/kernels/gemm_conv.h"
 #include "runtime/registry.h"
 
 namespace vrk {
@@ -34,7 +35,8 @@ int32_t R4(int32_t x) { return base::RoundUp(x, 4); }
 
 Tuning NoTuning(const ConvShape&) { return {}; }
 Tuning GemmTuning(const ConvShape& s) {
-  return {std::min(R4(s.GroupOutputs()), 32), 50, R4(s.GroupInputs()) * s.Taps()};
+  const auto words = GemmConvTuning(s);
+  return {words.begin(), words.end()};
 }
 template <int kColumns>
 Tuning TileGemmTuning(const ConvShape& s) {

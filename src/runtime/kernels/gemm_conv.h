@@ -2,10 +2,17 @@
 // output pixels at a time; a 1 x 1 filter reads them where they are.
 #pragma once
 
+#include <algorithm>
+#include <array>
+
 #include "runtime/kernels/convolution.h"
 
 namespace vrk {
 
+// The tuning words that suit a convolution.
+inline std::array<int32_t, 3> GemmConvTuning(const ConvShape& s) {
+  return {std::min(base::RoundUp(s.GroupOutputs(), 4), 32), 50, base::RoundUp(s.GroupInputs(), 4) * s.Taps()};
+}
 bool GemmConvFits(const ConvShape& s);
 uint64_t GemmConvPackedWeightSize(const ConvShape& s);
 void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed);
