@@ -13,7 +13,7 @@ std::optional<Json> Json::Parse(std::istream& in) {
 }
 
 Json Json::operator[](std::string_view key) const {
-  if (!value_ || !value_->is_object()) return Json();
+  if (!IsObject()) return Json();
   const auto member = value_->find(key);
   return member == value_->end() ? Json() : Json({value_, &*member});
 }
@@ -27,6 +27,7 @@ bool Json::IsBool() const { return value_ && value_->is_boolean(); }
 bool Json::IsNumber() const { return value_ && value_->is_number(); }
 bool Json::IsText() const { return value_ && value_->is_string(); }
 bool Json::IsList() const { return value_ && value_->is_array(); }
+bool Json::IsObject() const { return value_ && value_->is_object(); }
 
 bool Json::Bool() const { return IsBool() && value_->get<bool>(); }
 double Json::Number() const { return IsNumber() ? value_->get<double>() : 0; }

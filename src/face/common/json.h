@@ -33,6 +33,7 @@ class Json {
   bool IsNumber() const;
   bool IsText() const;
   bool IsList() const;
+  bool IsObject() const;
 
   bool Bool() const;
   double Number() const;

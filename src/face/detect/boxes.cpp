@@ -64,4 +64,10 @@ std::vector<int> NmsSuppressRecords(const std::vector<DetectionRecord>& records,
   });
 }
 
+std::vector<DetectionRecord> Pick(const std::vector<DetectionRecord>& records, const std::vector<int>& positions) {
+  std::vector<DetectionRecord> picked;
+  for (int position : positions) picked.push_back(records[position]);
+  return picked;
+}
+
 }  // namespace kvsdk::detection

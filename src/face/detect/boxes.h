@@ -5,6 +5,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/numeric.h"
+#include "cv_face.h"
+
 namespace kvsdk::detection {
 
 // Edges are pixels that belong to the box: it is right - left + 1 wide.
@@ -20,6 +23,12 @@ struct DetectionRecord : Box {
   int32_t orientation = -1;
   std::vector<float> keypoints{};  // x, y of each
 };
+
+// Whole pixels, truncated toward zero.
+inline cv_rect_t ToRect(const Box& box) {
+  return {base::Saturate<int>(box.left), base::Saturate<int>(box.top), base::Saturate<int>(box.right),
+          base::Saturate<int>(box.bottom)};
+}
 
 // Moves a box by the four numbers of a network: its centre by d[0] widths and d[1] heights, its sides by exp(d[2]) and
 // exp(d[3]).
@@ -57,5 +66,7 @@ std::vector<int> Survivors(int count, Suppresses suppresses) {
 
 // The survivors among ranked records: one goes when it overlaps a better one of its label by more than the threshold.
 std::vector<int> NmsSuppressRecords(const std::vector<DetectionRecord>& records, Measure measure, float threshold);
+
+std::vector<DetectionRecord> Pick(const std::vector<DetectionRecord>& records, const std::vector<int>& positions);
 
 }  // namespace kvsdk::detection

@@ -189,9 +189,7 @@ std::vector<DetectionRecord> Suppress(const std::vector<DetectionRecord>& record
                                       int limit) {
   std::vector<int> kept = NmsSuppressRecords(records, measure, threshold);
   kept.resize(std::min<size_t>(kept.size(), std::max(limit, 0)));
-  std::vector<DetectionRecord> result;
-  for (int i : kept) result.push_back(records[i]);
-  return result;
+  return Pick(records, kept);
 }
 
 // The level of a network that answers by position.

@@ -21,6 +21,10 @@ class FakeNet : public protector::CaffeModel {
 
   explicit FakeNet(std::function<Blobs(FakeNet&, const Blobs&)> run = nullptr) : run_(std::move(run)) {}
 
+  bool Init(protector::TarModelResource&, const std::string& name, cv_model_net_config_t) override {
+    network_name = name;
+    return true;
+  }
   Blobs Run(Blobs& inputs, const char*, const char*, bool) override {
     ++runs;
     return run_(*this, inputs);
@@ -32,6 +36,7 @@ class FakeNet : public protector::CaffeModel {
   }
   void ReleaseNet() override { ++releases; }
 
+  std::string network_name;
   std::map<std::string, protector::ShadowBlob> named;
   int runs = 0, releases = 0;
 

@@ -1,0 +1,53 @@
+// What every face component takes out of its model package: networks and JSON settings.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "face/common/json.h"
+#include "sdk_framework/geometry.h"
+#include "sdk_model/model.h"
+#include "sdk_model/model_loader.h"
+
+namespace kvsdk {
+
+// Null when the package has no network of this name.
+inline std::unique_ptr<protector::CaffeModel> LoadNetwork(protector::ModelLoader& loader, const std::string& name) {
+  std::unique_ptr<protector::Model> model(loader.LoadByName(name));
+  auto* network = dynamic_cast<protector::CaffeModel*>(model.get());
+  if (network) model.release();
+  return std::unique_ptr<protector::CaffeModel>(network);
+}
+
+// Reads the files of a settings entry, in order, into the record. False when the entry is missing, when a file is no
+// JSON, or when a field refuses its value.
+template <class Record>
+bool ReadSettings(protector::ModelLoader& loader, const std::string& entry,
+                  std::type_identity_t<std::span<const JsonField<Record>>> fields, Record& record) {
+  struct Context {
+    std::span<const JsonField<Record>> fields;
+    Record& record;
+  } context{fields, record};
+  const ParameterReader read = [](const std::string&, std::istream& in, void* data) {
+    auto& [fields, record] = *static_cast<Context*>(data);
+    const std::optional<Json> json = Json::Parse(in);
+    return json && ReadFields<Record>(*json, fields, record);
+  };
+  return ReadParameterEntry(loader, entry, read, &context);
+}
+
+// A list of [x, y]. False when an item has fewer than two numbers.
+inline bool ReadPoints(const Json& value, std::vector<imgbase::Point_<float>>& points) {
+  points.resize(value.size());
+  for (size_t i = 0; i < points.size(); ++i) {
+    const Json item = value[i];
+    if (item.size() < 2) return false;
+    points[i] = {static_cast<float>(item[0].Number()), static_cast<float>(item[1].Number())};
+  }
+  return true;
+}
+
+}  // namespace kvsdk

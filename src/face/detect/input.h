@@ -1,0 +1,40 @@
+// From a picture to the input of the proposal network.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "cimage/image.h"
+#include "face/detect/config.h"
+
+namespace kvsdk::detection {
+
+// What an image operation refuses ends the work on this image: base::ImageError.
+ImagePtr NewImage(int width, int height, uint32_t format);
+ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format);  // packed rows
+
+struct ResizePlan {
+  float factor;                     // network pixels per image pixel
+  int width, height;                // the picture as it is drawn
+  int canvas_width, canvas_height;  // the picture that the network sees; the rest of it is 0
+};
+
+// The size for one entry of "scale". `even` asks for even sides, which the 4:2:0 formats need. CV_Common_Exception
+// with code -4 for an entry that gives no size.
+ResizePlan PlanResize(const std::string& policy, int width, int height, const std::vector<int>& entry, bool even);
+
+ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool nearest);
+
+// Takes the nearest pixels, halves upwards. The images have one format: GRAY8, BGR888 or BGRA8888. Returns 0, or -4
+// with a message on standard error.
+int ResizeNearest(const cv_image_t* source, cv_image_t* target);
+
+// GRAY8 and BGR888 always work, NV21 without scale factor and filling up. CV_Common_Exception with code -4 for settings
+// that ask for anything else.
+void CheckInputFormat(const VostrelParameters& params);
+
+// The picture as network input: its channels in their order in memory, (value * image_scale_factor - mean) / std or
+// bytes, filled up with zeros to multiples of `size_divisor`.
+protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params);
+
+}  // namespace kvsdk::detection

@@ -1,0 +1,238 @@
+#include "face/detect/refine.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/errors.h"
+#include "base/numeric.h"
+#include "face/common/outputs.h"
+#include "face/detect/vostrel.h"
+
+namespace kvsdk::detection {
+namespace {
+
+// The output of a network that answers for a batch of boxes: a row for each, of which `needed` values will be read.
+class Rows {
+ public:
+  Rows(const std::vector<protector::ShadowBlob>& outputs, size_t index, size_t rows, int64_t needed) {
+    if (index >= outputs.size()) throw core::CV_Common_Exception("a second-stage network has too few outputs", -4);
+    const auto& shape = outputs[index].shape;
+    size_ = int64_t{shape[1]} * shape[2] * shape[3];
+    values_ = Floats(outputs[index], rows * static_cast<size_t>(std::max(size_, needed)));
+  }
+  const float* operator[](size_t row) const { return values_ + row * size_; }
+
+ private:
+  const float* values_;
+  int64_t size_;
+};
+
+float Threshold(uint32_t mode, float bright, float dark, float darkest) {
+  return mode == 1 ? dark : mode == 2 ? darkest : bright;
+}
+
+// In pixels of the image, both edges limited to it.
+Box InImage(const Box& box, const SecondStage& stage) {
+  const auto low = [&](float edge) { return edge / stage.per_image > 0 ? edge / stage.per_image : 0; };
+  const auto high = [&](float edge, float end) { return edge / stage.per_image < end ? edge / stage.per_image : end; };
+  return {low(box.left), low(box.top), high(box.right, stage.image_width), high(box.bottom, stage.image_height)};
+}
+
+// Offsets from the centre of a box, in widths and heights of it.
+std::vector<float> Keypoints(const Box& box, const float* values, const VostrelParameters& params,
+                             const SecondStage& stage) {
+  std::vector<float> points(2 * params.kp_nums);
+  for (size_t j = 0; j < points.size(); ++j) {
+    const bool x = j % 2 == 0;
+    const float low = x ? box.left : box.top, size = (x ? box.right : box.bottom) - low + 1;
+    const float centre = static_cast<float>(low + 0.5 * (size - 1));
+    const float value = std::fma(size, values[j] * params.detection_stds[j % 4], centre) / stage.per_image;
+    points[j] = std::clamp(value, 0.0f, x ? stage.image_width : stage.image_height);
+  }
+  return points;
+}
+
+// A part of an image, right and bottom exclusive, in place. Of a 4:2:0 image it is the gray one.
+cv_image_t Part(const cv_image_t& image, const cv_rect_t& rect) {
+  const bool colour = image.pixel_format == CV_PIX_FMT_BGR888;
+  cv_image_t part{};
+  part.pixel_format = colour ? CV_PIX_FMT_BGR888 : CV_PIX_FMT_GRAY8;
+  part.width = rect.right - rect.left;
+  part.height = rect.bottom - rect.top;
+  part.stride = static_cast<int>(RowStride(image));
+  part.data = cv_image_get_data(&image, 0) + int64_t{rect.top} * part.stride + int64_t{rect.left} * (colour ? 3 : 1);
+  return part;
+}
+
+// The part of an image drawn over all of the patch.
+void DrawPatch(const cv_image_t& part, cv_image_t* patch) {
+  base::Check(cv_common_image_resize(&part, patch, CV_IMAGE_RESIZE_BILINEAR) == CV_OK, "the box is resized");
+}
+
+void SortByScore(std::vector<DetectionRecord>* records) {
+  std::stable_sort(records->begin(), records->end(),
+                   [](const DetectionRecord& a, const DetectionRecord& b) { return a.score > b.score; });
+}
+
+}  // namespace
+
+std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const std::vector<DetectionRecord>& proposals,
+                                       const SecondStage& stage) {
+  if (proposals.empty()) return {};
+  std::vector<protector::ShadowBlob> inputs;
+  for (const std::string& name : params.shared_rpn_layer) {
+    inputs.push_back(stage.rpn_net.GetBlobByName(name, stage.native));
+    inputs.back().reshape_mode = protector::BLOB_RESHAPE_INPUT;
+  }
+  std::vector<float> regions;  // the image of the batch, then the box
+  for (const Box& box : proposals)
+    regions.insert(regions.end(), {0, box.left * stage.to_input, box.top * stage.to_input, box.right * stage.to_input,
+                                   box.bottom * stage.to_input});
+  inputs.emplace_back(regions.data(), static_cast<int>(proposals.size()), 5, 1, 1);
+  const std::vector<protector::ShadowBlob> outputs = stage.det_net.Run(inputs, stage.native);
+  if (outputs.empty()) return {};
+
+  // The background is the last class where every class counts, else the first.
+  const int classes = outputs.size() > 1 ? outputs[1].shape[1] : 0;
+  const int first = stage.every_class ? 0 : 1, end = stage.every_class ? classes - 1 : classes;
+  const bool keypoints = stage.every_class && params.with_keypoint && params.kp_nums > 0;
+  const Rows scores(outputs, 1, proposals.size(), classes);
+  const Rows deltas(outputs, 0, proposals.size(), keypoints ? 8 + int64_t{2} * params.kp_nums * end : int64_t{4} * end);
+
+  std::vector<DetectionRecord> faces;
+  for (size_t i = 0; i < proposals.size(); ++i) {
+    const auto add = [&](int c) {
+      float scaled[4];
+      for (int k = 0; k < 4; ++k) scaled[k] = deltas[i][4 * c + k] * params.detection_stds[k];
+      DetectionRecord face = proposals[i];
+      static_cast<Box&>(face) = InImage(DecodeDelta(proposals[i], scaled), stage);
+      face.score = scores[i][c];
+      face.label = stage.every_class ? c + 1 : c;
+      face.orientation = stage.every_class ? c + 2 : c - 1;
+      if (keypoints)
+        face.keypoints = Keypoints(proposals[i], deltas[i] + 8 + int64_t{2} * params.kp_nums * c, params, stage);
+      faces.push_back(std::move(face));
+    };
+    float best_score = -1;
+    int best = -1;
+    for (int c = first; c < end; ++c) {
+      if (stage.every_class && scores[i][c] >= stage.threshold) add(c);
+      if (scores[i][c] > best_score) best_score = scores[i][best = c];
+    }
+    if (!stage.every_class && best >= 0 && best_score >= stage.threshold) add(best);
+  }
+  SortByScore(&faces);
+  return Pick(faces,
+              NmsSuppressRecords(faces, stage.every_class ? Measure::kUnion : Measure::kSmaller, params.det_nms));
+}
+
+std::vector<DetectionRecord> VostrelCore::RefineProposals(const std::vector<DetectionRecord>& proposals, float factor) {
+  const bool every_class = params.velquorn2;
+  std::vector<DetectionRecord> faces = RunDetNet(
+      params, proposals,
+      {*rpn_net, *det_net, every_class ? 1 : factor, every_class ? factor : 1, static_cast<float>(image_width),
+       static_cast<float>(image_height),
+       Threshold(params.equalize_mode, params.det_thres, params.det_thres_low, params.det_thres_low2), every_class});
+  if (params.det_external_nms == -1) return faces;
+  std::vector<DetectionRecord> unlabelled = faces;  // now all classes suppress each other
+  for (DetectionRecord& face : unlabelled) face.label = -1;
+  return Pick(faces, NmsSuppressRecords(unlabelled, every_class ? Measure::kUnion : Measure::kSmaller,
+                                        params.det_external_nms));
+}
+
+std::vector<DetectionRecord> VostrelCore::RunSecondStage(const std::vector<DetectionRecord>& proposals, float factor) {
+  if (proposals.empty()) return {};
+  if (!det_net) throw core::CV_Common_Exception("\"faster_rcnn\" without \"det\"", -4);
+  return RunDetNet(params, proposals,
+                   {*rpn_net, *det_net, 1, factor, static_cast<float>(image_width), static_cast<float>(image_height),
+                    params.det_thres});
+}
+
+std::vector<DetectionRecord> VostrelCore::RcnnDetect(const std::vector<DetectionRecord>& proposals,
+                                                     const cv_image_t& image) {
+  std::vector<DetectionRecord> faces;
+  for (const DetectionRecord& proposal : proposals) {
+    const cv_rect_t rect = ToRect(proposal);
+    if (rect.left >= 0 && rect.top >= 0 && rect.left < rect.right && rect.top < rect.bottom &&
+        rect.right <= image.width && rect.bottom <= image.height)
+      faces.push_back(proposal);
+  }
+  if (faces.empty()) return {};
+
+  ImagePtr converted;
+  if (image.pixel_format != CV_PIX_FMT_BGR888) converted = ConvertedImage(image, CV_PIX_FMT_BGR888);
+  const cv_image_t& colour = converted ? *converted : image;
+  const int side = stage2->input_size, count = static_cast<int>(faces.size());
+  std::vector<protector::ShadowBlob> inputs{protector::ShadowBlob({count, 3, side, side})};
+  float* input = reinterpret_cast<float*>(inputs[0].data.get());
+  const ImagePtr patch = NewImage(side, side, CV_PIX_FMT_BGR888);
+  for (const DetectionRecord& face : faces) {
+    DrawPatch(Part(colour, ToRect(face)), patch.get());
+    const uint8_t* pixel = cv_image_get_data(patch.get(), 0);
+    for (int c = 0; c < 3; ++c)
+      for (int i = 0; i < side * side; ++i) *input++ = pixel[3 * i + c] - stage2->image_means[c];
+  }
+  const std::vector<protector::ShadowBlob> outputs = stage2->net->Run(inputs, false);
+  if (outputs.empty()) return {};
+
+  // The second of background and face.
+  const Rows scores(outputs, 1, faces.size(), 2), deltas(outputs, 0, faces.size(), 8);
+  std::vector<DetectionRecord> confirmed;
+  for (size_t i = 0; i < faces.size(); ++i) {
+    const float score = scores[i][1];
+    if (!(score > stage2->score_threshold && score >= stage2->nms_threshold)) continue;
+    static_cast<Box&>(faces[i]) =
+        DecodeStage2Box(faces[i], deltas[i] + 4, stage2->box_means.data(), stage2->box_stds.data());
+    faces[i].score = score;
+    confirmed.push_back(std::move(faces[i]));
+  }
+  SortByScore(&confirmed);
+  return Pick(confirmed, Survivors(static_cast<int>(confirmed.size()), [&](int better, int i) {
+                return Overlap(confirmed[better], confirmed[i], Measure::kSmaller) > stage2->overlap_threshold;
+              }));
+}
+
+std::vector<DetectionRecord> VostrelCore::Filter(const std::vector<DetectionRecord>& records, const cv_image_t& image) {
+  constexpr int kSide = 48;
+  const float low = params.filter_lower_thres, high = params.det_thres_high;
+  std::vector<DetectionRecord> certain, doubtful;
+  std::vector<float> input;
+  const ImagePtr patch = NewImage(kSide, kSide, CV_PIX_FMT_GRAY8);
+  for (const DetectionRecord& record : records) {
+    if (record.score > high) certain.push_back(record);
+    if (!(record.score > low && record.score <= high)) continue;
+
+    // A quarter more on every side, with even edges.
+    const float width = record.right - record.left, height = record.bottom - record.top;
+    const auto edge = [](float position, float size, float margin, int last) {
+      return std::clamp(base::Saturate<int>(std::fma(size, margin, position)), 0, last) & ~1;
+    };
+    const cv_rect_t rect{
+        edge(record.left, width, -0.25f, image.width - 1), edge(record.top, height, -0.25f, image.height - 1),
+        edge(record.right, width, 0.25f, image.width - 1), edge(record.bottom, height, 0.25f, image.height - 1)};
+    if (rect.left >= rect.right || rect.top >= rect.bottom) continue;
+    const cv_image_t part = Part(image, rect);
+    ImagePtr gray;
+    if (part.pixel_format != CV_PIX_FMT_GRAY8) gray = ConvertedImage(part, CV_PIX_FMT_GRAY8);
+    DrawPatch(gray ? *gray : part, patch.get());
+    if (params.equalize_hist && !params.equalize_hist_global) EqualizeIfDark(patch.get());
+    const uint8_t* pixels = cv_image_get_data(patch.get(), 0);
+    for (int i = 0; i < kSide * kSide; ++i) input.push_back(static_cast<float>(pixels[i] - 128));
+    doubtful.push_back(record);
+  }
+  if (doubtful.empty()) return certain;
+
+  std::vector<protector::ShadowBlob> inputs{{input.data(), static_cast<int>(doubtful.size()), 1, kSide, kSide}};
+  const std::vector<protector::ShadowBlob> outputs = filter_net->Run(inputs, false);
+  if (outputs.empty()) return certain;
+  const float* values = Floats(outputs[0], 2 * doubtful.size());
+  const float threshold =
+      Threshold(params.equalize_mode, params.filter_thres, params.filter_thres_low, params.filter_thres_low2);
+  for (size_t i = 0; i < doubtful.size(); ++i) {
+    doubtful[i].score = std::fma(high - low, values[2 * i + 1], low);
+    if (doubtful[i].score > threshold) certain.push_back(std::move(doubtful[i]));
+  }
+  return certain;
+}
+
+}  // namespace kvsdk::detection

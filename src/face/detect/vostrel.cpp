@@ -1,0 +1,157 @@
+#include "face/detect/vostrel.h"
+
+#include <new>
+#include <numeric>
+
+#include "base/numeric.h"
+#include "face/common/package.h"
+#include "face/detect/clahe.h"
+#include "face/detect/proposals.h"
+
+namespace kvsdk::detection {
+namespace {
+
+// The mean of the first width x height bytes: the gray level, or that of the luma plane.
+int Brightness(const cv_image_t& image) {
+  const uint8_t* pixels = cv_image_get_data(&image, 0);
+  const int64_t count = int64_t{image.width} * image.height;
+  return static_cast<int>(std::accumulate(pixels, pixels + count, int64_t{0}) / count);
+}
+
+bool IsPacked(const cv_image_t& image) {
+  return RowStride(image) == int64_t{image.width} * (image.pixel_format == CV_PIX_FMT_BGR888 ? 3 : 1);
+}
+
+bool HasLuma(const cv_image_t& image) { return image.pixel_format <= CV_PIX_FMT_NV21; }
+bool IsSubsampled(const cv_image_t& image) { return HasLuma(image) && image.pixel_format != CV_PIX_FMT_GRAY8; }
+
+template <class T>
+void CopyFields(const DetectionRecord& record, T* result) {
+  result->rect = ToRect(record);
+  result->score = record.score;
+  result->label = record.label;
+  result->orientation = record.orientation;
+  result->aux_value = record.aux_value;
+  result->aux_index = record.aux_index;
+}
+
+}  // namespace
+
+void ToResult(const DetectionRecord& record, cv_detection_result_t* result) { CopyFields(record, result); }
+
+void ToResult(const DetectionRecord& record, DetectionResult* result) {
+  CopyFields(record, result);
+  result->point_count = static_cast<int>(record.keypoints.size() / 2);
+  for (int i = 0; i < result->point_count; ++i)
+    result->points.push_back({record.keypoints[2 * i], record.keypoints[2 * i + 1], -1});
+}
+
+bool VostrelModel::LoadNetworks(protector::ModelLoader& loader) {
+  if (!ReadParameterEntry(loader, "parameters", ParseVostrelParameters, &params)) return false;
+  rpn_net = LoadNetwork(loader, params.rpn_mod);
+  if (rpn_net && !params.rpn_only) det_net = LoadNetwork(loader, params.det_mod);
+  return rpn_net && (params.rpn_only || det_net);
+}
+
+bool VostrelCore::LoadLaterStages(protector::ModelLoader& loader) {
+  if (auto net = LoadNetwork(loader, "face_deploy_x48_bbox")) {
+    stage2 = std::make_unique<VostrelStage2Parameters>();
+    stage2->net = std::move(net);
+    if (!ReadParameterEntry(loader, "stage2_parameters", ParseVostrelStage2Parameters, stage2.get()) ||
+        !ReadParameterEntry(loader, "stage2_mean_std", ParseVostrelStage2MeanStd, stage2.get()))
+      return false;
+  }
+  if (params.filter) filter_net = LoadNetwork(loader, "filter");
+  return !params.filter || filter_net;
+}
+
+bool VostrelCore::Open(protector::ModelLoader& loader, float* threshold) {
+  if (initialized) return false;
+  initialized = LoadNetworks(loader) && LoadLaterStages(loader);
+  if (initialized)
+    *threshold = filter_net ? params.filter_thres_low2
+                 : stage2   ? stage2->nms_threshold
+                 : det_net  ? params.det_thres_low2
+                            : params.rpn_thres_low2;
+  else
+    *this = VostrelCore();
+  return initialized;
+}
+
+void VostrelCore::SetProposalThreshold(float value) {
+  params.rpn_thres = value;
+  if (params.equalize_mode == 1) params.rpn_thres_low = value;
+  if (params.equalize_mode == 2) params.rpn_thres_low2 = value;
+}
+
+void VostrelCore::ReleaseNetworks() {
+  for (protector::CaffeModel* net : {rpn_net.get(), det_net.get(), filter_net.get()})
+    if (net) net->ReleaseNet();
+}
+
+void VostrelCore::EqualizeIfDark(cv_image_t* image) {
+  if (image->pixel_format != CV_PIX_FMT_GRAY8) return;
+  const int mean = Brightness(*image);
+  if (mean >= params.equalize_threshold) return;
+  base::Check(cv_common_image_histogram_equalization(image, image) == CV_OK, "the histogram is equalized");
+  params.equalize_mode = mean < params.equalize_threshold2 ? 2 : 1;
+}
+
+std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
+  CheckInputFormat(params);
+  base::Check(ExamineImage(&image) == CV_OK, "ExamineImage(&image) == CV_OK");
+  image_width = image.width;
+  image_height = image.height;
+  params.equalize_mode = 0;
+
+  // The stages read packed rows in the format of the package, and equalising needs an image of its own.
+  const uint32_t format = params.inputimage_format;
+  const bool as_it_is = image.pixel_format == format && !image.image_pointers && IsPacked(image);
+  ImagePtr copy;
+  if (!as_it_is || params.equalize_hist || params.clahe) copy = ConvertedImage(image, format);
+  const cv_image_t& working = copy ? *copy : image;
+
+  if (params.equalize_hist && params.equalize_hist_global) EqualizeIfDark(copy.get());
+  if (params.clahe && HasLuma(working)) {
+    if (const int mean = Brightness(working); mean < params.equalize_threshold) {
+      Clahe().Apply(cv_image_get_data(&working, 0), working.width, working.height);
+      params.equalize_mode = mean < params.equalize_threshold2 ? 2 : 1;
+    }
+  }
+
+  for (const std::vector<int>& entry : params.scale) {
+    const ResizePlan plan = PlanResize(params.resize_type, image.width, image.height, entry, IsSubsampled(working));
+    ImagePtr drawn;
+    if (params.resize_type != "none") drawn = DrawForNetwork(working, plan, params.is_resize_nearest);
+    if (params.equalize_hist && !params.equalize_hist_global) EqualizeIfDark(drawn ? drawn.get() : copy.get());
+    std::vector<DetectionRecord> faces = RunStages(working, drawn ? *drawn : working, plan);
+    if (!faces.empty()) return faces;
+  }
+  return {};
+}
+
+std::vector<DetectionRecord> VostrelCore::RunStages(const cv_image_t& working, const cv_image_t& picture,
+                                                    const ResizePlan& plan) {
+  std::vector<protector::ShadowBlob> inputs{FillBlob(picture, params)};
+  const std::vector<protector::ShadowBlob> outputs = rpn_net->Run(inputs, false);
+  const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
+  if (params.pod_name == "faster_rcnn")
+    return RunSecondStage(DecodeFasterRCNN(params, outputs, width, height), plan.factor);
+  if (!params.pod_name.empty()) return {};
+
+  const BoxSizes sizes{static_cast<float>(working.width), static_cast<float>(working.height),
+                       static_cast<float>(plan.width), static_cast<float>(plan.height)};
+  std::vector<DetectionRecord> faces = params.rpn_output_num == 1 ? RpnPost(params, outputs, sizes)
+                                       : params.all_in_one        ? AllInOnePost(params, *rpn_net, sizes)
+                                                                  : MultiLevelRpnPost(params, *rpn_net, sizes);
+  if (!params.rpn_only && !faces.empty()) faces = RefineProposals(faces, plan.factor);
+  try {
+    if (stage2) faces = RcnnDetect(faces, working);
+    if (params.filter) faces = Filter(faces, working);
+  } catch (const base::ImageError&) {  // the sizes are right, so that only memory can be short
+    throw std::bad_alloc();
+  }
+  return faces;
+}
+
+}  // namespace kvsdk::detection

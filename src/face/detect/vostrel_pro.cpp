@@ -1,0 +1,91 @@
+#include "face/detect/vostrel_pro.h"
+
+#include <cmath>
+#include <limits>
+
+#include "base/errors.h"
+#include "face/detect/proposals.h"
+#include "face/detect/refine.h"
+#include "sdk_cv/engine.h"
+
+namespace kvsdk::detection {
+namespace {
+
+template <class Result, class... Arguments>
+Result NeedsCuda(Arguments...) {
+  base::FailAssertion("!\"When you use device(cuda) you need to turn on the vrk3.register_cv_cuda option\"",
+                      base::Place::Here());
+}
+
+constexpr struct {
+  sdk_cv::IMatDevice device;
+  protector::ShadowBlob (*preprocess)(const cv_image_t&, const VostrelParameters&);
+  std::vector<DetectionRecord> (*rpn_post)(const VostrelParameters&, const Outputs&, const BoxSizes&);
+  std::vector<DetectionRecord> (*detection)(const VostrelParameters&, const std::vector<DetectionRecord>&,
+                                            const SecondStage&);
+  std::vector<DetectionRecord> (*rpn_post_all_in_one)(const VostrelParameters&, protector::CaffeModel&,
+                                                      const BoxSizes&);
+} kStages[] = {
+    {sdk_cv::DEV_CPU, FillBlob, ProProposals, RunDetNet, ProAllInOne},
+    {sdk_cv::DEV_CUDA, NeedsCuda, NeedsCuda, NeedsCuda, NeedsCuda},
+};
+
+}  // namespace
+
+DetectorVostrelProTemp::DetectorVostrelProTemp() : device_(sdk_cv::Context::Instance().DefaultDevice()) {}
+
+bool DetectorVostrelProTemp::Init(protector::ModelLoader& loader) {
+  if (initialized) return false;
+  initialized = LoadNetworks(loader);
+  if (!initialized) {
+    static_cast<VostrelModel&>(*this) = VostrelModel();
+    return false;
+  }
+  params.is_int8 = false;
+  params.input_tensor_type = params.size_divisor = 0;
+  params.image_scale_factor = 1;
+  threshold = params.rpn_only ? params.rpn_thres_low2 : params.det_thres_low2;
+  return true;
+}
+
+void DetectorVostrelProTemp::Detect(const cv_image_t* image, cv_detection_result_t** results, int* count) {
+  DetectMat(cv_image_to_imat(image), results, count);
+}
+
+void DetectorVostrelProTemp::DetectMat(const sdk_cv::IMat& image, cv_detection_result_t** results, int* count) {
+  base::Assert(sdk_cv::Context::Instance().DefaultDevice() == device_, "context.DefaultDevice() == device_");
+  HandOut(FindFaces(imat_to_cv_image(image, 0, 1)), results, count);
+}
+
+std::vector<DetectionRecord> DetectorVostrelProTemp::FindFaces(const cv_image_t& image) {
+  if (params.inputimage_format != CV_PIX_FMT_BGR888)
+    throw core::CV_Common_Exception("conf_.InputImage_Format == sdk_cv::PixelFormat::PIX_FMT_BGR24", -4);
+  if (!params.all_in_one && (params.rpn_output_num != 1 || params.rpn_only))
+    throw core::CV_Common_Exception("conf_.num_rpn_output == 1 && !conf_.OnlyRunRPN", -4);
+  const auto& stages =
+      *std::find_if(std::begin(kStages), std::end(kStages), [&](const auto& row) { return row.device == device_; });
+  image_width = image.width;
+  image_height = image.height;
+  const ImagePtr working = ConvertedImage(image, CV_PIX_FMT_BGR888);
+  for (const std::vector<int>& entry : params.scale) {
+    const ResizePlan plan = PlanResize(params.resize_type, image.width, image.height, entry, /*even=*/false);
+    std::vector<protector::ShadowBlob> inputs{stages.preprocess(*DrawForNetwork(*working, plan, false), params)};
+    const Outputs outputs = rpn_net->Run(inputs, true);
+    const BoxSizes sizes{static_cast<float>(image.width), static_cast<float>(image.height),
+                         static_cast<float>(plan.width), static_cast<float>(plan.height)};
+    std::vector<DetectionRecord> faces;
+    if (params.all_in_one) {
+      faces = stages.rpn_post_all_in_one(params, *rpn_net, sizes);
+    } else {
+      // Only a score above the threshold will do.
+      const float above = std::nextafter(params.det_thres, std::numeric_limits<float>::infinity());
+      faces = stages.detection(params, stages.rpn_post(params, outputs, sizes),
+                               {*rpn_net, *det_net, plan.factor, 1, sizes.image_width, sizes.image_height, above,
+                                /*every_class=*/false, /*native=*/true});
+    }
+    if (!faces.empty()) return faces;
+  }
+  return {};
+}
+
+}  // namespace kvsdk::detection

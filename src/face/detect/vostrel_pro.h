@@ -1,0 +1,37 @@
+// A second detector of the family. Its images travel as sdk_cv::IMat, and its stages are chosen by device.
+#pragma once
+
+#include "face/detect/vostrel.h"
+#include "sdk_cv/imat.h"
+
+namespace kvsdk {
+
+template <class T>
+class DetectorBaseProTemp : public DetectorBase<T> {
+ public:
+  bool Load(protector::ModelLoader&) override { return true; }
+  virtual void DetectMat(const sdk_cv::IMat& image, T** results, int* count) = 0;
+};
+
+namespace detection {
+
+// Of the settings, those for the layout and scaling of the input, for dark images and for the later stages do not
+// apply.
+class DetectorVostrelProTemp : public DetectorBaseProTemp<cv_detection_result_t>, public VostrelModel {
+ public:
+  DetectorVostrelProTemp();
+
+  bool Init(protector::ModelLoader& loader) override;
+  void Detect(const cv_image_t* image, cv_detection_result_t** results, int* count) override;
+  // One image. What cannot be prepared is thrown, and then neither *results nor *count is written.
+  void DetectMat(const sdk_cv::IMat& image, cv_detection_result_t** results, int* count) override;
+  void SetThreshold(float) override {}  // the thresholds are those of the package
+
+ private:
+  std::vector<DetectionRecord> FindFaces(const cv_image_t& image);
+
+  sdk_cv::IMatDevice device_;
+};
+
+}  // namespace detection
+}  // namespace kvsdk

@@ -1,0 +1,234 @@
+// The detectors from model packages, as the C interface uses them.
+#include "face/detect/entry.h"
+
+#include <gmock/gmock.h>
+
+#include <memory>
+
+#include "cimage/test_image.h"
+#include "face/detect/fake_net.h"
+#include "face/detect/vostrel_class_pair.h"
+#include "face/detect/vostrel_pro.h"
+#include "sdk_model/packages.h"
+
+using namespace kvsdk::detection;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int kFakeEngine = 77;
+
+// The networks of all packages here: three boxes in a grid of 4 x 1 cells, the same score in both halves.
+FakeNet::Blobs ThreeFaces(FakeNet&, const FakeNet::Blobs&) {
+  return {Blob({1, 4, 1, 4}), Blob({1, 2, 1, 4}, {0.9f, 0, 0.8f, 0.7f, 0.9f, 0, 0.8f, 0.7f})};
+}
+
+struct Detector {
+  std::unique_ptr<protector::ModelLoader> loader;
+  DetectorHandle* handle = nullptr;
+  int code;
+
+  Detector(int (*create)(protector::ModelLoader*, DetectorHandle**), const std::string& parameters,
+           std::vector<const char*> networks = {"rpn"}, const char* name = "M_Test_Vostrel") {
+    kv_model::ModelMeta meta;
+    meta.set_name(name);
+    AddEntry(&meta, "parameters", kv_model::CUSTOM, {"parameters.json"});
+    AddEntry(&meta, "stage2_parameters", kv_model::CUSTOM, {"stage2.json"});
+    for (const char* network : networks) AddEntry(&meta, network, kv_model::CAFFE, {});
+    loader = Open(protector::WriteTar({{"meta.conf", ToBytes(meta)},
+                                       {"parameters.json", ToBytes(parameters)},
+                                       {"stage2.json", ToBytes(R"({"score_threshold":[0,0,0]})")}}));
+    protector::ModelKindRegistry::Instance().Register(kFakeEngine, [] { return new FakeNet(ThreeFaces); });
+    cv_common_set_model_config(loader.get(), "", {kFakeEngine, nullptr});
+    code = create(loader.get(), &handle);
+  }
+  ~Detector() { cv_common_detection_vostrel_destroy(handle); }
+
+  float Threshold() const {
+    float threshold = -1;
+    get_detector_threshold(handle, &threshold);
+    return threshold;
+  }
+};
+
+constexpr char kRpn[] = R"("rpn":{"rpn_mod":"rpn","rpn_thres":0.5,"rpn_thres_low2":0.3,"custom_thresh_1":0.85,
+    "rpn_pre_topk":9,"rpn_aft_topk":9,"rpn_nms":0.5},"image_mean":[0,0,0],"scale":[[]],"resize_type":"none",
+    "stride":[16,16],"anchors":[[1,1,16,16]])";
+
+std::string With(const char* more) { return std::string("{") + kRpn + more + "}"; }
+
+TestImage Picture() { return {CV_PIX_FMT_BGR888, 64, 16, Bytes(64 * 16 * 3)}; }
+
+int CreatePair(protector::ModelLoader* loader, DetectorHandle** handle) {
+  return cv_common_detection_vostrel_create_with_mode(loader, 1, handle);
+}
+
+}  // namespace
+
+TEST(DetectorPackages, StagesThatMustBeThere) {
+  const struct {
+    std::string parameters;
+    std::vector<const char*> networks;
+    int code;
+    float threshold;
+  } cases[] = {
+      {With(""), {"rpn"}, 0, 0.3f},
+      {With(""), {"other"}, -8, -1},
+      {With(R"(,"det":{"det_mod":"det","det_thres":0.4})"), {"rpn", "det"}, 0, 0.4f},
+      {With(R"(,"det":{"det_mod":"det"})"), {"rpn"}, -8, -1},
+      {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn", "filter"}, 0, 0.6f},
+      {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn"}, -8, -1},
+      {With(""), {"rpn", "face_deploy_x48_bbox"}, -8, -1},  // "stage2_mean_std" is missing
+      {"{", {"rpn"}, -8, -1},
+  };
+  for (const auto& row : cases) {
+    const Detector detector(cv_common_detection_vostrel_create, row.parameters, row.networks);
+    EXPECT_EQ(detector.code, row.code) << row.parameters;
+    EXPECT_EQ(detector.handle != nullptr, row.code == 0);
+    EXPECT_EQ(detector.Threshold(), row.threshold) << row.parameters;
+  }
+  const Detector twice(cv_common_detection_vostrel_create, With(""));
+  EXPECT_FALSE(twice.handle->Init(*twice.loader));
+  EXPECT_EQ(twice.Threshold(), 0.3f);
+}
+
+TEST(DetectorPackages, DetectAndSettings) {
+  Detector detector(cv_common_detection_vostrel_create, With(""));
+  TestImage picture = Picture();
+  cv_detection_result_t* faces = nullptr;
+  int count = 0;
+  const auto detect = [&] {
+    EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), 0);
+    cv_common_detection_release_result(faces, count);
+    return count;
+  };
+  EXPECT_EQ(detect(), 3);
+  cv_common_detection_vostrel_set_threshold(detector.handle, 2);
+  EXPECT_EQ(detect(), 1);
+  cv_common_detection_vostrel_set_threshold(detector.handle, 0);
+  cv_common_detection_vostrel_set_resize_nearest(detector.handle, 1);
+  cv_common_detection_vostrel_release_nets(detector.handle);
+  EXPECT_EQ(detect(), 3);
+
+  picture.stride = 1;  // cannot be read: an answer all the same
+  faces = reinterpret_cast<cv_detection_result_t*>(1);
+  EXPECT_EQ(detect(), 0);
+  EXPECT_EQ(faces, nullptr);
+  EXPECT_EQ(cv_common_detection_vostrel_detect(nullptr, nullptr, nullptr, nullptr), -2);
+  picture.data = nullptr;
+  EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), -1);
+  EXPECT_EQ(cv_common_detection_vostrel_create(nullptr, &detector.handle), -1);
+  EXPECT_EQ(cv_common_detection_vostrel_create_with_mode(detector.loader.get(), 2, &detector.handle), -1);
+  DetectorHandle* none = nullptr;
+  EXPECT_EQ(cv_common_detection_vostrel_create_from_file("/nowhere", &none), -8);
+}
+
+TEST(DetectorPackages, TwoDetectors) {
+  const Detector finder(cv_common_detection_vostrel_create, With("")),
+      judge(cv_common_detection_vostrel_create, With(R"(,"scale":[])"));
+  TestImage picture = Picture();
+  cv_detection_result_t* faces = nullptr;
+  int count = 0;
+  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(finder.handle, judge.handle, &picture, &faces, &count), 0);
+  EXPECT_EQ(count, 3);  // nothing judges them
+  cv_common_detection_release_result(faces, count);
+  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(finder.handle, finder.handle, &picture, &faces, &count), 0);
+  EXPECT_EQ(count, 2);  // the last region drops its own face
+  cv_common_detection_release_result(faces, count);
+  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(judge.handle, finder.handle, &picture, &faces, &count), 0);
+  EXPECT_EQ(faces, nullptr);
+  EXPECT_EQ(count, 0);
+}
+
+TEST(DetectorPackages, Family) {
+  const struct {
+    const char *name, *parameters;
+    int code, family;
+  } cases[] = {
+      {"M_Vostrel", R"({"det":{},"rpn":{"rpn_output_orientation":true}})", 0, 7},
+      {"M_Vostrel", R"({"det":null,"rpn":{"rpn_output_orientation":true}})", 0, 5},
+      {"M_Vostrel", "{}", 0, 1},
+      {"M_Vostrel", "{", -8, 0},
+      {"M_Quenlix_Vostrel", "{", 0, 1},
+      {"M_Other", "{}", -8, 0},
+  };
+  for (const auto& row : cases) {
+    const Detector package(cv_common_detection_vostrel_create, row.parameters, {}, row.name);
+    int family = -1;
+    EXPECT_EQ(cv_common_detection_get_model_family(package.loader.get(), &family), row.code) << row.name;
+    EXPECT_EQ(family, row.family) << row.name << row.parameters;
+  }
+}
+
+TEST(ClassPair, TurnsTheObject) {
+  const char kOrient[] =
+      R"(,"extend_process_param":{"orient":{"classtypes":["back","car","plate"],"detect_label":"car"}})";
+  Detector detector(CreatePair, With(kOrient));
+  ASSERT_EQ(detector.code, 0);
+  auto& adapter = dynamic_cast<DetectorVostrelLicenseAdapter&>(*detector.handle);
+  EXPECT_EQ(adapter.pair.detect_label, 1);
+  // Objects with labels 1 and 2 come from the all-in-one decoder.
+  adapter.params.all_in_one = adapter.params.keep_label = true;
+  adapter.params.rpn_output_name = {{"score", "box"}, {"score", "box"}};
+  adapter.params.rpn_output_num = 2;
+  adapter.params.stride_x = adapter.params.stride_y = {0, 0};
+  const auto detect = [&](const std::vector<std::pair<cv_rect_t, int>>& objects) {
+    // One anchor for each object, the class with the highest score its own.
+    const int count = static_cast<int>(objects.size());
+    std::vector<std::vector<float>> anchors;
+    std::vector<float> scores(3 * count);
+    for (int i = 0; i < count; ++i) {
+      const auto& [rect, label] = objects[i];
+      anchors.push_back({float(rect.left), float(rect.top), float(rect.right), float(rect.bottom)});
+      scores[label * count + i] = 0.9f - 0.1f * static_cast<float>(i);
+    }
+    adapter.params.anchors = {anchors, anchors};
+    auto& net = static_cast<FakeNet&>(*adapter.rpn_net);
+    net.named["score"] = Blob({1, 3 * count, 1, 1}, scores);
+    net.named["box"] = Blob({1, 4 * count, 1, 1});
+    const TestImage image(CV_PIX_FMT_BGR888, 200, 100, Bytes(200 * 100 * 3));
+    cv_detection_result_t* results = nullptr;
+    int found = 0;
+    detector.handle->Detect(&image, &results, &found);
+    const std::unique_ptr<cv_detection_result_t[]> owner(results);
+    return found == 1 ? std::pair{results->label, results->orientation} : std::pair{-found, 0};
+  };
+  const cv_rect_t car{1, 1, 101, 61};
+  EXPECT_EQ(detect({{car, 1}, {{11, 6, 31, 21}, 2}}), (std::pair{2, 1}));
+  EXPECT_EQ(detect({{car, 1}, {{71, 6, 91, 21}, 2}}), (std::pair{4, 3}));
+  EXPECT_EQ(detect({{car, 1}, {{41, 3, 61, 13}, 2}}), (std::pair{1, 0}));
+  EXPECT_EQ(detect({{car, 1}, {{41, 45, 61, 55}, 2}}), (std::pair{3, 2}));
+  EXPECT_EQ(detect({{car, 1}}).first, 1);
+  EXPECT_EQ(detect({{car, 2}}).first, 0);
+
+  EXPECT_EQ(
+      Detector(CreatePair, With(R"(,"extend_process_param":{"orient":{"classtypes":[],"detect_label":"car"}})")).code,
+      -8);
+  EXPECT_EQ(Detector(CreatePair, With("")).code, 0);
+}
+
+TEST(DetectorPro, RunsOnMatrices) {
+  Detector detector(cv_common_detection_vostrel_pro_create, With(R"(,"det":{"det_mod":"det","det_thres":0.8})"),
+                    {"rpn", "det"});
+  ASSERT_EQ(detector.code, 0);
+  EXPECT_EQ(detector.Threshold(), 0.8f);
+  auto& pro = dynamic_cast<DetectorVostrelProTemp&>(*detector.handle);
+  std::vector<float> regions;
+  pro.det_net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) -> FakeNet::Blobs {
+    const auto* values = reinterpret_cast<const float*>(inputs[0].data.get());
+    regions.assign(values, values + inputs[0].count);
+    return {Blob({3, 8, 1, 1}), Blob({3, 2, 1, 1}, {0, 0.8f, 0, 0.9f, 0, 0.1f})};
+  });
+  TestImage picture = Picture();
+  cv_detection_result_t* faces = nullptr;
+  int count = 0;
+  EXPECT_EQ(cv_common_detection_vostrel_pro_detect(detector.handle, &picture, &faces, &count), 0);
+  const std::unique_ptr<cv_detection_result_t[]> owner(faces);
+  ASSERT_EQ(count, 1);  // a score equal to the threshold is not enough
+  EXPECT_EQ(faces->rect.left, 33);
+  EXPECT_EQ(faces->label, 1);
+  EXPECT_THAT(std::vector(regions.begin(), regions.begin() + 5), ElementsAre(0, 1, 1, 16, 16));
+
+  pro.params.rpn_only = true;  // proposals alone are no faces here
+  EXPECT_THROW(pro.Detect(&picture, &faces, &count), kvsdk::core::CV_Common_Exception);
+}

@@ -1,0 +1,87 @@
+#include "face/detect/merge.h"
+
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <vector>
+
+#include "cimage/test_image.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct Scene {
+  TestImage image{CV_PIX_FMT_GRAY8, 640, 480, Bytes(640 * 480, 100)};
+
+  void Fill(const cv_rect_t& rect, uint8_t value) {
+    for (int y = rect.top; y <= rect.bottom; ++y)
+      std::fill_n(&image.bytes[y * 640 + rect.left], rect.right - rect.left + 1, value);
+  }
+  // Positions of the faces that stay.
+  std::vector<int> Merge(const std::vector<cv_rect_t>& faces, const std::vector<cv_rect_t>& regions) {
+    std::vector<cv_detection_result_t> first(faces.size()), second(regions.size());
+    for (size_t i = 0; i < faces.size(); ++i) first[i].rect = faces[i], first[i].label = static_cast<int>(i);
+    for (size_t i = 0; i < regions.size(); ++i) second[i].rect = regions[i];
+    cv_detection_result_t* out = nullptr;
+    int count = -1, kind = -5;
+    EXPECT_EQ(kvsdk::MergeDetections(first.data(), static_cast<int>(first.size()), second.data(),
+                                     static_cast<int>(second.size()), &image, &out, &count, &kind),
+              0);
+    const std::unique_ptr<cv_detection_result_t[]> owner(out);
+    EXPECT_EQ(kind, count ? 1 : 0);
+    std::vector<int> kept;
+    for (int i = 0; i < count; ++i) kept.push_back(out[i].label);
+    return kept;
+  }
+};
+
+constexpr cv_rect_t kRegion{100, 100, 499, 449};
+
+}  // namespace
+
+TEST(MergeDetections, RegionsJudgeFaces) {
+  const cv_rect_t outside{10, 10, 60, 60}, inside{200, 200, 259, 259}, small{10, 100, 40, 120};
+  EXPECT_THAT(Scene().Merge({outside, inside, small}, {kRegion}), ElementsAre(0));
+  EXPECT_THAT(Scene().Merge({inside}, {kRegion}), IsEmpty());
+  EXPECT_THAT(Scene().Merge({inside}, {kRegion, {0, 0, 50, 50}}), ElementsAre(0)) << "the last region decides";
+}
+
+TEST(MergeDetections, TwoFacesInARegion) {
+  const cv_rect_t left{200, 200, 259, 259}, right{300, 200, 359, 259}, low{120, 380, 179, 439};
+  Scene scene;
+  scene.Fill(left, 60);
+  EXPECT_THAT(scene.Merge({right, left}, {kRegion}), ElementsAre(1)) << "clearly darker";
+  EXPECT_THAT(Scene().Merge({left, right}, {kRegion}), IsEmpty()) << "much alike";
+  EXPECT_THAT(Scene().Merge({low, right}, {kRegion}), ElementsAre(0)) << "the lower one";
+  Scene colour;
+  colour.image.pixel_format = CV_PIX_FMT_RGB565;
+  cv_detection_result_t faces[2]{}, region{};
+  faces[0].rect = left, faces[1].rect = right, region.rect = kRegion;
+  int count;
+  cv_detection_result_t* out;
+  EXPECT_EQ(kvsdk::MergeDetections(faces, 2, &region, 1, &colour.image, &out, &count, &count), -1);
+}
+
+TEST(MergeDetections, ManyFacesInARegion) {
+  const auto face = [](int x, int y, int side) { return cv_rect_t{x, y, x + side, y + side}; };
+  EXPECT_THAT(Scene().Merge({face(110, 110, 30), face(150, 110, 30), face(200, 110, 120)}, {kRegion}), ElementsAre(2));
+  EXPECT_THAT(Scene().Merge({face(110, 110, 50), face(170, 110, 50), face(230, 110, 50)}, {kRegion}), IsEmpty());
+  EXPECT_THAT(Scene().Merge(
+                  {face(110, 110, 50), face(170, 112, 50), face(230, 380, 50), face(290, 110, 50), face(350, 110, 50)},
+                  {kRegion}),
+              ElementsAre(2));
+}
+
+TEST(MergeDetections, WithoutWork) {
+  Scene scene;
+  cv_detection_result_t face{}, *out = nullptr;
+  int count = -1, kind = 0;
+  EXPECT_EQ(kvsdk::MergeDetections(&face, 1, nullptr, 0, &scene.image, &out, &count, &kind), 0);
+  EXPECT_EQ(out, &face);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(kind, -1);
+  EXPECT_EQ(kvsdk::MergeDetections(nullptr, 0, &face, 1, nullptr, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(kvsdk::MergeDetections(&face, 1, &face, 1, nullptr, &out, &count, &kind), -1);
+}

@@ -1,0 +1,207 @@
+#include "face/detect/vostrel.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "cimage/test_image.h"
+#include "face/detect/fake_net.h"
+
+using namespace kvsdk::detection;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int kStride = 16;
+
+// A one-layer network: the mean of each cell of 16 x 16 values is its score, and no box moves.
+FakeNet::Blobs MeanOfCells(FakeNet& net, const FakeNet::Blobs& inputs) {
+  const auto [n, c, h, w] = inputs.at(0).shape;
+  const auto* values = reinterpret_cast<const float*>(inputs[0].data.get());
+  const int rows = h / kStride, columns = w / kStride;
+  std::vector<float> scores(rows * columns);
+  for (int y = 0; y < rows * kStride; ++y)
+    for (int x = 0; x < columns * kStride; ++x)
+      scores[y / kStride * columns + x / kStride] += values[y * w + x] / (kStride * kStride);
+  net.named = {{"score", Blob({1, 1, rows, columns}, scores)}, {"box", Blob({1, 4, rows, columns})}};
+  return {net.named["score"], net.named["box"]};
+}
+
+using Detector = DetectorVostrel<cv_detection_result_t>;
+
+// Its second level sees nothing.
+std::unique_ptr<Detector> MeanDetector() {
+  auto detector = std::make_unique<Detector>();
+  detector->rpn_net = std::make_unique<FakeNet>([](FakeNet& net, const FakeNet::Blobs& inputs) {
+    FakeNet::Blobs outputs = MeanOfCells(net, inputs);
+    net.named["none"] = Blob({1, 1, 1, 1});
+    net.named["nowhere"] = Blob({1, 4, 1, 1});
+    return outputs;
+  });
+  VostrelParameters& params = detector->params;
+  params.image_std = {255, 255, 255};
+  params.resize_type = "none";
+  params.scale = {{}};
+  params.all_in_one = true;
+  params.rpn_output_name = {{"score", "box"}, {"none", "nowhere"}};
+  params.rpn_output_num = 2;
+  params.stride_x = params.stride_y = {kStride, kStride};
+  params.anchors = {{{1, 1, 16, 16}}, {{1, 1, 16, 16}}};
+  params.rpn_pre_topk = params.rpn_aft_topk = 100;
+  params.rpn_thres = 0.5f;
+  params.rpn_thres_low = 0.25f;
+  params.rpn_thres_low2 = 0.1f;
+  params.thresh_presets = {0.5f, 0.6f, 0.7f, 0.8f, 0.9f};
+  params.rpn_nms = 0.5f;
+  return detector;
+}
+
+struct Picture : TestImage {
+  Picture(int format, int width, int height, int gap = 0)
+      : TestImage(format, width, height, Bytes((width * (format == CV_PIX_FMT_BGR888 ? 3 : 1) + gap) * height),
+                  width * (format == CV_PIX_FMT_BGR888 ? 3 : 1) + gap) {}
+
+  void Fill(int left, int top, int right, int bottom, uint8_t value) {
+    const int channels = pixel_format == CV_PIX_FMT_BGR888 ? 3 : 1;
+    for (int y = top; y < bottom; ++y)
+      std::fill_n(&bytes[y * stride + left * channels], (right - left) * channels, value);
+  }
+};
+
+std::vector<std::vector<int>> Rects(Detector& detector, const cv_image_t& image) {
+  cv_detection_result_t* faces = nullptr;
+  int count = -1;
+  detector.Detect(&image, &faces, &count);
+  const std::unique_ptr<cv_detection_result_t[]> owner(faces);
+  std::vector<std::vector<int>> rects;
+  for (int i = 0; i < count; ++i)
+    rects.push_back({faces[i].rect.left, faces[i].rect.top, faces[i].rect.right, faces[i].rect.bottom});
+  return rects;
+}
+
+}  // namespace
+
+TEST(DetectorVostrel, FindsWhatTheNetworkSees) {
+  const auto detector = MeanDetector();
+  for (int gap : {0, 64}) {  // padded rows change nothing
+    Picture picture(CV_PIX_FMT_BGR888, 96, 64, gap);
+    picture.Fill(32, 16, 48, 32, 255);
+    picture.Fill(64, 48, 80, 64, 200);
+    EXPECT_THAT(Rects(*detector, picture), ElementsAre(ElementsAre(33, 17, 48, 32), ElementsAre(65, 49, 80, 64)))
+        << gap;
+  }
+  Picture picture(CV_PIX_FMT_BGR888, 96, 64);
+  picture.Fill(32, 16, 48, 32, 255);
+  detector->params.inputimage_format = CV_PIX_FMT_GRAY8;  // converted
+  EXPECT_EQ(Rects(*detector, picture).size(), 1u);
+
+  picture.Fill(0, 0, 96, 64, 0);
+  const cv_image_t image = picture;
+  auto* faces = reinterpret_cast<cv_detection_result_t*>(1);
+  int count = -1;
+  detector->Detect(&image, &faces, &count);
+  EXPECT_EQ(faces, nullptr);
+  EXPECT_EQ(count, 0);
+}
+
+TEST(DetectorVostrel, ScalesAreTriedInTurn) {
+  const auto detector = MeanDetector();
+  detector->params.resize_type = "fill_bnd";
+  detector->params.scale = {{16, 16}, {96, 64}, {48, 32}};
+  detector->params.is_resize_nearest = true;
+  Picture picture(CV_PIX_FMT_BGR888, 128, 64);
+  picture.Fill(64, 32, 96, 64, 255);
+  // Drawn as 64 x 32 on a canvas of 64 x 96: the cell (32, 16) of the network is a quarter of the image's height.
+  const std::vector<std::vector<int>> rects = Rects(*detector, picture);
+  ASSERT_EQ(rects.size(), 1u);
+  EXPECT_THAT(rects[0], ElementsAre(65, 33, 95, 64));
+  EXPECT_EQ(static_cast<FakeNet&>(*detector->rpn_net).runs, 2);
+}
+
+TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
+  const auto detector = MeanDetector();
+  detector->params.inputimage_format = CV_PIX_FMT_GRAY8;
+  detector->params.clahe = true;
+  detector->params.equalize_threshold = 40;
+  detector->params.equalize_threshold2 = 20;
+  for (const auto& [background, mode] : {std::pair{50, 0u}, {30, 1u}, {10, 2u}}) {
+    Picture picture(CV_PIX_FMT_GRAY8, 96, 64);
+    picture.Fill(0, 0, 96, 64, static_cast<uint8_t>(background));
+    const Bytes before = picture.bytes;
+    Rects(*detector, picture);
+    EXPECT_EQ(detector->params.equalize_mode, mode);
+    EXPECT_EQ(picture.bytes, before);
+  }
+  detector->SetThreshold(0.8f);  // follows the last image
+  EXPECT_EQ(detector->params.rpn_thres, 0.8f);
+  EXPECT_EQ(detector->params.rpn_thres_low2, 0.8f);
+  EXPECT_EQ(detector->params.rpn_thres_low, 0.25f);
+  detector->SelectThresholdPreset(2);
+  EXPECT_EQ(detector->params.rpn_thres, 0.7f);
+  detector->SelectThresholdPreset(5);
+  detector->SelectThresholdPreset(-1);
+  EXPECT_EQ(detector->params.rpn_thres, 0.7f);
+  EXPECT_EQ(detector->GetThreshold(), 0);
+}
+
+TEST(DetectorVostrel, BrokenImagesAndPackages) {
+  const auto detector = MeanDetector();
+  Picture picture(CV_PIX_FMT_BGR888, 96, 64);
+  cv_image_t image = picture;
+  const auto untouched = [&] {
+    auto* faces = reinterpret_cast<cv_detection_result_t*>(1);
+    int count = 7;
+    detector->Detect(&image, &faces, &count);
+    return faces == reinterpret_cast<cv_detection_result_t*>(1) && count == 7;
+  };
+  image.pixel_format = CV_PIX_FMT_PIX64;
+  EXPECT_TRUE(untouched());
+  image = picture;
+  image.stride = 100;
+  EXPECT_TRUE(untouched());
+
+  const auto code = [&] {
+    cv_detection_result_t* faces = nullptr;
+    int count = 0;
+    image = picture;
+    try {
+      detector->Detect(&image, &faces, &count);
+    } catch (const kvsdk::core::CV_Common_Exception& error) {
+      return error.code;
+    }
+    return 0;
+  };
+  detector->params.inputimage_format = CV_PIX_FMT_BGRA8888;
+  EXPECT_EQ(code(), -4);
+  detector->params.inputimage_format = CV_PIX_FMT_BGR888;
+  detector->params.resize_type = "fix_range";
+  EXPECT_EQ(code(), -4);
+  detector->params.resize_type = "none";
+  picture.Fill(0, 0, 96, 64, 255);
+  detector->params.pod_name = "mask_rcnn";
+  EXPECT_EQ(code(), 0);
+  detector->params.pod_name = "faster_rcnn";
+  EXPECT_EQ(code(), -4) << "no scores of background and face";
+}
+
+TEST(DetectorVostrel, ResultRecords) {
+  DetectionRecord record{{10.9f, -0.7f, 1e10f, NAN}, 0.5f, 3, 0.25f, 4, 5, {1, 2, 3, 4, 5}};
+  cv_detection_result_t* plain;
+  kvsdk::DetectionResult* full;
+  int count;
+  HandOut({record}, &plain, &count);
+  const std::unique_ptr<cv_detection_result_t[]> plain_owner(plain);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(plain->rect.left, 10);
+  EXPECT_EQ(plain->rect.top, 0);
+  EXPECT_EQ(plain->rect.right, INT32_MAX);
+  EXPECT_EQ(plain->rect.bottom, 0);
+  EXPECT_EQ(plain->orientation, 5);
+  EXPECT_EQ(plain->aux_value, 0.25f);
+  EXPECT_EQ(plain->unused[1], 0);
+  HandOut({record}, &full, &count);
+  const std::unique_ptr<kvsdk::DetectionResult[]> full_owner(full);
+  EXPECT_EQ(full->point_count, 2);
+  EXPECT_EQ(full->points[1].y, 4);
+  EXPECT_EQ(full->points[1].z, -1);
+}
