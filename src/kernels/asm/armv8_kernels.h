@@ -96,6 +96,11 @@ CVFACE_EXPORT SgemmTileKernelFn sgemm_small_kernel_armv8_m8n12, sgemm_small_kern
 CVFACE_EXPORT SgemmTileKernelFn sgemm_small_kernel_armv8_m4n12, sgemm_small_kernel_armv8_m4n8,
     sgemm_small_kernel_armv8_m4n4;
 
+// y += W * x, with m outputs and k inputs, both multiples of 4; W packed by PackFullyConnected.
+using FcKernelFn = void(uint64_t m, uint64_t k, const float* x, const float* w, float* y);
+CVFACE_EXPORT FcKernelFn fc_kernel_armv8;
+FcKernelFn fc_kernel_in_order;
+
 // Depthwise and direct convolutions -----------------------------------------------------------------------------------
 
 // Depthwise convolutions of one block of four channels. Strides count pixels of four floats; taps lie row by row. The

@@ -1,0 +1,141 @@
+// C += A * B over packed panels, in row-major tiles.
+//
+//   x0 A: blocks of 8 rows, then perhaps one of 4; in each, its rows for one depth step after another
+//   x1 B: blocks of 12 columns, then perhaps one of 8 or 4; in each, its columns for one depth step after another
+//   x2 C: for each block of rows the tiles of all blocks of columns, each row by row
+//   x3 rows    x4 columns    x5 depth, even
+//
+// The names tell how the last blocks look: m2, m1 for 8 or 4 rows, n3, n2, n1 for 12, 8 or 4 columns. The code finds it out
+// from the counts, so all names stand for one function. Each element is one chain of fused steps with ascending depth.
+//
+// Inside: x7 B    x9 columns left    x10 A    x11 depth left. Sums from v0 up; v24 rows 0-3 and v25 rows 4-7 of a depth
+// step (4 rows: an even and an odd step in turn); v26 to v28 columns of an even step, v29 to v31 of an odd one.
+#include "asm_common.inc"
+
+// The multiply-adds of a depth step, `odd` or not, with the loads that come between them at the places that the tile
+// names: the rows 4-7 of this step, then (`more`) columns and rows of the next.
+.macro STEP odd, more
+        .set    N, 0
+    .rept ROWS * VECTORS
+        .set    ROW, N / VECTORS
+      .if ROWS == 8
+        .set    ROW_VECTOR, 24 + ROW / 4
+      .else
+        .set    ROW_VECTOR, 24 + \odd
+      .endif
+      .if (ROWS == 8) && (N == AT_HIGH)
+        NEXT    25, x10
+      .endif
+        FMA_    %(N), %(26 + 3 * \odd + N % VECTORS), %(ROW_VECTOR), %(ROW % 4)
+        .set    N, N + 1
+      .if \more
+        .set    OTHER, 29 - 3 * \odd
+        .if N == AT_COLUMNS
+        NEXT    %(OTHER), x7
+        .elseif N == AT_ROWS
+          .if ROWS == 8
+        NEXT    24, x10
+          .else
+        NEXT    %(25 - \odd), x10
+          .endif
+        .elseif N == AT_COLUMNS_2
+        NEXT    %(OTHER + 1), x7
+        .elseif N == AT_COLUMNS_3
+        NEXT    %(OTHER + 2), x7
+        .endif
+      .endif
+    .endr
+.endm
+
+.macro RESULTS op
+        .set    N, 0
+    .rept ROWS * VECTORS
+        \op     %(N), x2, %(16 * N)
+        .set    N, N + 1
+    .endr
+.endm
+
+.macro TILE rows_, vectors, high, columns_, rows_at, columns_2=0, columns_3=0
+        .set    ROWS, \rows_
+        .set    VECTORS, \vectors
+        .set    AT_HIGH, \high
+        .set    AT_COLUMNS, \columns_
+        .set    AT_ROWS, \rows_at
+        .set    AT_COLUMNS_2, \columns_2
+        .set    AT_COLUMNS_3, \columns_3
+        mov     x10, x0
+        mov     x11, x5
+        NEXT    24, x10
+        .set    N, 0
+    .rept VECTORS
+        NEXT    %(26 + N), x7
+        .set    N, N + 1
+    .endr
+        RESULTS LDQ
+        STEP    0, 1
+        subs    x11, x11, #2
+        b.eq    2f
+1:      STEP    1, 1
+        subs    x11, x11, #2
+        STEP    0, 1
+        b.ne    1b
+2:      STEP    1, 0
+        RESULTS STQ
+        add     x2, x2, #16 * ROWS * VECTORS
+.endm
+
+// A block of rows.    columns: 12, 8, 4; the places of the loads of rows 4-7, columns, rows, columns, columns
+.macro BLOCK height, places_3, places_2, places_1
+        mov     x7, x1
+        mov     x9, x4
+3:      subs    x9, x9, #12
+        b.lt    4f
+        TILE    \height, 3, \places_3
+        b       3b
+4:      cmn     x9, #4
+        b.lt    5f
+        TILE    \height, 2, \places_2
+        b       6f
+5:      cmn     x9, #8
+        b.lt    6f
+        TILE    \height, 1, \places_1
+6:
+.endm
+
+FUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
+        SAVE_VECTORS
+7:      subs    x3, x3, #8
+        b.lt    8f
+        BLOCK   8, <4, 8, 16, 12, 20>, <2, 6, 10, 14>, <0, 2, 4>
+        add     x0, x0, x5, lsl #5
+        b       7b
+8:      cmn     x3, #4
+        b.lt    9f
+        BLOCK   4, <0, 2, 5, 8, 11>, <0, 1, 3, 6>, <0, 1, 2>
+9:      RESTORE_VECTORS
+        ret
+ENDFUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
+
+// The same with 32-bit counts.
+FUNC sgemm_small_kernel_armv8_m8n12
+        mov     w3, w3
+        mov     w4, w4
+        mov     w5, w5
+        b       vrk3_sgemm_nchw_kernel_armv8_m2n3
+ENDFUNC sgemm_small_kernel_armv8_m8n12
+
+.macro ALSO name, other
+        .globl  \name
+        .type   \name, %function
+        .set    \name, \other
+.endm
+ALSO    vrk3_sgemm_nchw_kernel_armv8_m2n2, vrk3_sgemm_nchw_kernel_armv8_m2n3
+ALSO    vrk3_sgemm_nchw_kernel_armv8_m2n1, vrk3_sgemm_nchw_kernel_armv8_m2n3
+ALSO    vrk3_sgemm_nchw_kernel_armv8_m1n3, vrk3_sgemm_nchw_kernel_armv8_m2n3
+ALSO    vrk3_sgemm_nchw_kernel_armv8_m1n2, vrk3_sgemm_nchw_kernel_armv8_m2n3
+ALSO    vrk3_sgemm_nchw_kernel_armv8_m1n1, vrk3_sgemm_nchw_kernel_armv8_m2n3
+ALSO    sgemm_small_kernel_armv8_m8n8, sgemm_small_kernel_armv8_m8n12
+ALSO    sgemm_small_kernel_armv8_m8n4, sgemm_small_kernel_armv8_m8n12
+ALSO    sgemm_small_kernel_armv8_m4n12, sgemm_small_kernel_armv8_m8n12
+ALSO    sgemm_small_kernel_armv8_m4n8, sgemm_small_kernel_armv8_m8n12
+ALSO    sgemm_small_kernel_armv8_m4n4, sgemm_small_kernel_armv8_m8n12
