@@ -14,12 +14,21 @@ struct Member {
   const char* name;
   const ConvMember& row;
   std::array<int32_t, 4> tuning;
+  float error = 1e-4f;
 };
 const Member kMembers[] = {
     {"depthwise", kConvDepthwise, {}},
     {"gemm", kConvGemm, {8, 10, 1 << 20}},
     {"gemm, large blocks", kConvGemm, {12, 50, 1 << 20}},
     {"gemmdirect", kConvGemmDirect, {}},
+    {"winograd.b2f3", kConvWinogradB2F3, {6, 6, 8, 12}},
+    {"winograd.b2f5", kConvWinogradB2F5, {10, 10, 8, 12}},
+    {"winograd.b2f5s2", kConvWinogradB2F5S2, {11, 11, 8, 12}},
+    {"winograd.b3f2", kConvWinogradB3F2, {7, 7, 8, 12}},
+    {"winograd.b4f3", kConvWinogradB4F3, {10, 10, 8, 12}},
+    {"winograd.b4f5", kConvWinogradB4F5, {12, 12, 8, 12}},
+    {"winograd.b6f3", kConvWinogradB6F3, {14, 14, 8, 12}},
+    {"winograd.b7f3", kConvWinogradB7F3, {16, 16, 8, 12}, 2e-3f},
 };
 
 struct Case {
@@ -37,6 +46,8 @@ const Case kCases[] = {
     {"3 x 3, wide border", 3, 4, 3, 4, 3, 3, 1, 2},
     {"3 x 3 in odd groups", 12, 9, 8, 12, 3, 3, 1, 1, 2, 1, 2},
     {"3 x 3, dilated", 4, 12, 10, 5, 3, 3, 1, 2, 1, 2},
+    {"2 x 2", 5, 11, 9, 13, 2, 2, 1, 1},
+    {"5 x 5", 9, 11, 14, 5, 5, 5, 1, 2},
     {"5 x 5, stride 2", 7, 13, 12, 9, 5, 5, 2, 2},
     {"4 x 2", 5, 9, 9, 8, 4, 2, 2, 1},
     {"depthwise 3 x 3", 6, 11, 13, 6, 3, 3, 1, 1, 6, 1, 2},
@@ -106,7 +117,7 @@ void Check(const Member& member, const ConvShape& s, int zeros) {
           const float got = out[n * outputs * s.OutPixels() + Blocked(s.OutPixels(), o, y * s.out_w + x)];
           worst = std::isnan(got) ? INFINITY : std::max(worst, std::abs(got - wanted));
         }
-  EXPECT_LT(worst, 1e-4f) << "activation " << s.activation << ", border " << s.border;
+  EXPECT_LT(worst, member.error) << "activation " << s.activation << ", border " << s.border;
   EXPECT_TRUE(out.FrontIntact() && scratch.FrontIntact() && packed.FrontIntact());
 }
 
