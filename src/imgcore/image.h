@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <type_traits>
 
 namespace imgcore {
 
@@ -15,6 +16,7 @@ struct Image {
 
   T* Row(ptrdiff_t y) const { return data + y * stride; }
   bool Empty() const { return height < 1 || width < 1; }
+  operator Image<const T>() const requires(!std::is_const_v<T>) { return {height, width, stride, data}; }
 };
 
 }  // namespace imgcore

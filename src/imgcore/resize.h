@@ -8,15 +8,13 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
-#include <limits>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
-#include "base/numeric.h"
 #include "imgcore/image.h"
 #include "imgcore/neon.h"
-#include "imgcore/numeric.h"
+#include "imgcore/store.h"
 
 namespace imgcore {
 
@@ -280,23 +278,6 @@ void ResizeNearest(Image<const T> in, Image<T> out) {
   ResizeNearest<C>(in, out, 1 / (static_cast<double>(out.width) / in.width),
                    1 / (static_cast<double>(out.height) / in.height));
 }
-
-// How area averages become values.
-struct Rounded {
-  uint8_t operator()(float value) const { return RoundToByte(value); }
-};
-struct Cut {
-  uint8_t operator()(float value) const { return base::Saturate<uint8_t>(value); }
-};
-struct AsIs {
-  float operator()(float value) const { return value; }
-};
-struct Finite {
-  float operator()(float value) const {
-    constexpr float kMax = std::numeric_limits<float>::max();
-    return value > kMax ? kMax : value < -kMax ? -kMax : value;
-  }
-};
 
 // The part of an output pixel that a source pixel fills.
 struct Cover {

@@ -217,11 +217,11 @@ TEST(FastGeometry, EqualizesHistograms) {
   const struct {
     Bytes in, out;
   } cases[] = {{{10, 10, 20, 30}, {0, 0, 128, 255}}, {{9, 9, 9, 9}, {9, 9, 9, 9}}, {{0, 255, 0, 7}, {0, 255, 0, 128}}};
-  for (const auto& [in, out] : cases) {
+  for (const auto& row : cases) {
     TestImage<u8> image(2, 2, 1, 3);
-    image.Fill([&](int x, int y, int) { return in[2 * y + x]; });
+    image.Fill([&](int x, int y, int) { return row.in[2 * y + x]; });
     ASSERT_EQ(EqualizeHist(Header(image), Header(image)), kOk);  // in place
-    ExpectImage(image, [&](int x, int y, int) { return out[2 * y + x]; });
+    ExpectImage(image, [&](int x, int y, int) { return row.out[2 * y + x]; });
   }
 }
 

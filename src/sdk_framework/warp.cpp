@@ -1,0 +1,207 @@
+#include "sdk_framework/warp.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <type_traits>
+
+#include "base/check.h"
+#include "base/numeric.h"
+#include "imgcore/store.h"
+#include "imgcore/warp.h"
+
+namespace imgbase {
+namespace {
+
+using imgcore::Positions;
+
+template <class T>
+constexpr bool kIsNumber = std::is_arithmetic_v<T>;
+
+// A pixel is kChannels values.
+template <class T>
+using Value = std::conditional_t<kIsNumber<T>, T, uint8_t>;
+template <class T>
+constexpr int kChannels = sizeof(T) / sizeof(Value<T>);
+
+template <class T>
+constexpr T kDefaultBorder{};
+template <>
+constexpr uint8_t kDefaultBorder<uint8_t> = 127;
+template <>
+constexpr Pixel_BGR_888 kDefaultBorder<Pixel_BGR_888> = {127, 127, 127};
+template <>
+constexpr Pixel_RGB_888 kDefaultBorder<Pixel_RGB_888> = {127, 127, 127};
+template <>
+constexpr Pixel_BGRA_8888 kDefaultBorder<Pixel_BGRA_8888> = {127, 127, 127, 255};
+template <>
+constexpr Pixel_RGBA_8888 kDefaultBorder<Pixel_RGBA_8888> = {127, 127, 127, 255};
+
+template <class T>
+imgcore::Image<Value<T>> Pixels(const CImageRef<T>& view) {
+  using V = Value<T>;
+  return {view.Height(), view.Width(), view._stride / static_cast<ptrdiff_t>(sizeof(V)),
+          reinterpret_cast<V*>(view.data)};
+}
+
+// Positions far outside stay far outside, and undefined ones go there: whole numbers can hold them all.
+float Limit(float position) {
+  constexpr float kFar = 2147483648.f;
+  return std::fmin(std::fmax(position, -kFar), kFar);
+}
+
+// Every pixel by itself. `half` is what nearest sampling adds before positions are cut to whole numbers.
+struct PixelForm {
+  const float* m;
+  float half;
+
+  void operator()(int x, int y, int count, Positions* positions) const {
+    const float row = static_cast<float>(y);
+    for (int i = 0; i < count; ++i) {
+      const float column = static_cast<float>(x + i);
+      const float w = std::fma(m[6], column, m[7] * row) + m[8];
+      const float at_y = half > 0 ? std::fma(m[4], row, m[3] * column) : std::fma(m[3], column, m[4] * row);
+      positions->x[i] = Limit((std::fma(m[0], column, m[1] * row) + m[2]) / w + half);
+      positions->y[i] = Limit((at_y + m[5]) / w + half);
+    }
+  }
+};
+
+// From the position where a tile begins: in groups of four with refined estimates of 1 / w, the rest divided.
+struct TileForm {
+  const float* m;
+  float half;
+
+  void operator()(int x, int y, int count, Positions* positions) const {
+    const auto start = [&](int row) {
+      return std::fma(m[row], static_cast<float>(x), m[row + 1] * static_cast<float>(y)) + m[row + 2];
+    };
+    const float start_x = start(0), start_y = start(3), start_w = start(6);
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+      const float first = static_cast<float>(i);
+      const float32x4_t column = {first, first + 1, first + 2, first + 3};
+      const float32x4_t w = start_w + column * m[6];
+      float32x4_t reciprocal = vrecpeq_f32(w);
+      for (int step = 0; step < 2; ++step) reciprocal = reciprocal * vrecpsq_f32(w, reciprocal);
+      const auto position = [&](float start, float slope) {
+        return vfmaq_f32(vdupq_n_f32(half), reciprocal, start + column * slope);
+      };
+      imgcore::Store(positions->x + i, position(start_x, m[0]));
+      imgcore::Store(positions->y + i, position(start_y, m[3]));
+    }
+    for (; i < count; ++i) {
+      const float column = static_cast<float>(i), w = std::fma(m[6], column, start_w);
+      positions->x[i] = std::fma(m[0], column, start_x) / w + half;
+      positions->y[i] = std::fma(m[3], column, start_y) / w + half;
+    }
+    for (i = 0; i < count; ++i) {
+      positions->x[i] = Limit(positions->x[i]);
+      positions->y[i] = Limit(positions->y[i]);
+    }
+  }
+};
+
+template <class T>
+using Form = std::conditional_t<sizeof(T) == 1 || sizeof(T) == 3, TileForm, PixelForm>;
+
+// Gray is cut to whole numbers, colour is rounded.
+template <class T>
+using StoreOf = std::conditional_t<std::is_same_v<T, float>, imgcore::AsIs,
+                                   std::conditional_t<kIsNumber<T>, imgcore::Cut<Value<T>>, imgcore::Rounded>>;
+
+// Gives every pixel the value it keeps when its position lies outside the source, and clears the gaps.
+template <class T, class Outside>
+void Prepare(CImageRef<T>& dst, Outside outside) {
+  const size_t row_size = size_t(dst.Width()) * sizeof(T);
+  for (int y = 0; y < dst.Height(); ++y) {
+    T* row = dst.Row(y);
+    if (y > 0)
+      std::memcpy(row, dst.Row(0), row_size);
+    else
+      for (int x = 0; x < dst.Width(); ++x) row[x] = outside(x);
+    std::memset(reinterpret_cast<uint8_t*>(row) + row_size, 0, size_t(std::abs(int64_t{dst._stride})) - row_size);
+  }
+}
+
+template <class Tin, class Tout>
+Tout Outside(const CImageRef<Tin>& src, const CImageRef<Tout>& dst, int border_mode, const Tout* border_value) {
+  base::Check(!dst.IsNull(), "!dst.IsNull()");
+  base::Check(!src.IsNull(), "!src.IsNull()");
+  if (border_mode != kWarpConstant) return Tout{};
+  return border_value ? *border_value : kDefaultBorder<Tout>;
+}
+
+}  // namespace
+
+template <class Tin, class Tout>
+void WarpPerspectiveBilinear(const CImageRef<Tin>& src, CImageRef<Tout>& dst, const float* M, int border_mode,
+                             const std::type_identity_t<Tout>* border_value) {
+  const Tout outside = Outside(src, dst, border_mode, border_value);
+  Prepare(dst, [&](int x) {
+    if constexpr (!std::is_same_v<Tin, Tout>) {
+      // Floats out of bytes get a byte as well, in whole groups of eight columns of a tile.
+      const int column = x % imgcore::kTile, columns = std::min(imgcore::kTile, dst.Width() - (x - column));
+      if (column < columns / 8 * 8) return static_cast<Tout>(static_cast<uint8_t>(base::Saturate<uint32_t>(outside)));
+    }
+    return outside;
+  });
+  using imgcore::Border;
+  const imgcore::Around<Form<Tin>, imgcore::Truncate> grid{{M, 0}, {}};
+  imgcore::WarpLinear<kChannels<Tin>, float>(
+      imgcore::Image<const Value<Tin>>(Pixels(src)), Pixels(dst), grid, imgcore::FusedBlend<StoreOf<Tout>>(),
+      border_mode == kWarpReplicate ? Border::kReplicate : Border::kTransparent, static_cast<const float*>(nullptr));
+}
+
+template <class T>
+void WarpPerspectiveNearest(const CImageRef<T>& src, CImageRef<T>& dst, const float* M, int border_mode,
+                            const std::type_identity_t<T>* border_value) {
+  const T outside = Outside(src, dst, border_mode, border_value);
+  Prepare(dst, [&](int) { return outside; });
+  const imgcore::NearestTo<Form<T>, imgcore::Truncate> grid{{M, 0.5f}, {}};
+  imgcore::WarpNearest<kChannels<T>>(imgcore::Image<const Value<T>>(Pixels(src)), Pixels(dst), grid,
+                                     imgcore::Border::kTransparent, static_cast<const Value<T>*>(nullptr));
+}
+
+template <class T>
+void WarpCropRect(const CImageRef<T>& src, CImageRef<T>& dst, const FaceBox& box, bool bilinear,
+                  CropTransformPair* transform, int angle) {
+  base::Check(!dst.IsNull(), "_dst.RawData() != 0");
+  base::Check(!src.IsNull(), "_src.RawData()!=0");
+  base::Check(angle == 0 || angle == 90 || angle == 180 || angle == 270, "false");
+  using Points = std::vector<Point_<float>>;
+  const auto point = [](int64_t x, int64_t y) { return Point_<float>{static_cast<float>(x), static_cast<float>(y)}; };
+  const int64_t right = int64_t{box.left} + std::max(box.width, 1), bottom = int64_t{box.top} + std::max(box.height, 1);
+  const Points corners = {point(box.left, box.top), point(box.left, bottom), point(right, box.top)};
+  // The corners of dst clockwise from the upper left. The box turns over them; its lower left corner comes last.
+  const int w = dst.Width(), h = dst.Height(), turns = angle / 90;
+  const Points clockwise = {point(0, 0), point(w, 0), point(w, h), point(0, h)};
+  const Points targets = {clockwise[turns], clockwise[(turns + 3) % 4], clockwise[(turns + 1) % 4]};
+
+  CropTransformPair pair;
+  findAffineTransform(targets, corners, pair.crop_to_image);
+  if (bilinear)
+    WarpPerspectiveBilinear(src, dst, pair.crop_to_image, kWarpConstant);
+  else
+    WarpPerspectiveNearest(src, dst, pair.crop_to_image, kWarpConstant);
+  if (!transform) return;
+  InvertMatrix3x3(pair.crop_to_image, pair.image_to_crop);
+  *transform = pair;
+}
+
+#define PIXELS(T)                                                                                         \
+  template void WarpPerspectiveBilinear(const CImageRef<T>&, CImageRef<T>&, const float*, int, const T*); \
+  template void WarpPerspectiveNearest(const CImageRef<T>&, CImageRef<T>&, const float*, int, const T*);  \
+  template void WarpCropRect(const CImageRef<T>&, CImageRef<T>&, const FaceBox&, bool, CropTransformPair*, int);
+PIXELS(uint8_t)
+PIXELS(Pixel_BGR_888)
+PIXELS(Pixel_RGB_888)
+PIXELS(Pixel_BGRA_8888)
+PIXELS(Pixel_RGBA_8888)
+
+template void WarpPerspectiveBilinear(const CImageRef<uint8_t>&, CImageRef<float>&, const float*, int, const float*);
+template void WarpPerspectiveBilinear(const CImageRef<float>&, CImageRef<float>&, const float*, int, const float*);
+template void WarpPerspectiveBilinear(const CImageRef<uint16_t>&, CImageRef<uint16_t>&, const float*, int,
+                                      const uint16_t*);
+
+}  // namespace imgbase
