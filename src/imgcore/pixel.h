@@ -85,10 +85,13 @@ struct Packed16 {
     return {word & ((1 << kBlue) - 1), word >> kBlue & ((1 << kGreen) - 1),
             word >> (kBlue + kGreen) & ((1 << kRed) - 1), word >> (kBlue + kGreen + kRed)};
   }
-  static constexpr Colour<uint8_t> Load(const uint8_t* pixel) {
-    const Colour<int> field = Fields(pixel);
-    return {ToByte<kBlue>(field.b), ToByte<kGreen>(field.g), ToByte<kRed>(field.r), ToByte<kAlpha>(field.a)};
+  // From fields, or from sums of 2^kMoreBits of them.
+  template <int kMoreBits = 0>
+  static constexpr Colour<uint8_t> ToBytes(Colour<int> field) {
+    return {ToByte<kBlue + kMoreBits>(field.b), ToByte<kGreen + kMoreBits>(field.g), ToByte<kRed + kMoreBits>(field.r),
+            ToByte<kAlpha>(field.a)};
   }
+  static constexpr Colour<uint8_t> Load(const uint8_t* pixel) { return ToBytes(Fields(pixel)); }
   static constexpr void Store(uint8_t* pixel, Colour<uint8_t> colour) {
     const int word = ((colour.a >> (8 - kAlpha) << kRed | colour.r >> (8 - kRed)) << kGreen | colour.g >> (8 - kGreen))
                          << kBlue |
@@ -129,6 +132,11 @@ void MapRows(int height, int width, ptrdiff_t in_stride, const T* in, ptrdiff_t 
 template <class In, class Out, class T>
 void ConvertRows(int height, int width, ptrdiff_t in_stride, const T* in, ptrdiff_t out_stride, T* out) {
   MapRows<In, Out>(height, width, in_stride, in, out_stride, out, [](Colour<T> colour, auto) { return colour; });
+}
+
+template <class In, class Out, class T>
+void ConvertRow(const T* in, T* out, int width) {
+  ConvertRows<In, Out>(1, width, 0, in, 0, out);
 }
 
 template <class T>

@@ -131,9 +131,9 @@ void DecodeBlock(ptrdiff_t y_stride, const uint8_t* y, uint8x8_t u, uint8x8_t v,
 }  // namespace internal
 
 // Decodes kRows rows of `width` pixels that share one row of chroma.
-template <const YuvDecoder& kSet, class Pixel, Chroma kChroma, int kRows = 1>
-void DecodeRows(int width, ptrdiff_t y_stride, const uint8_t* y, const uint8_t* u, const uint8_t* v,
-                ptrdiff_t out_stride, uint8_t* out) {
+template <const YuvDecoder& kSet, class Pixel, Chroma kChroma, int kRows>
+void DecodeRows(ptrdiff_t y_stride, const uint8_t* y, const uint8_t* u, const uint8_t* v, ptrdiff_t out_stride,
+                uint8_t* out, int width) {
   constexpr int kStep = Step(kChroma);
   ptrdiff_t x = 0;
   if constexpr (Pixel::kSize > 2) {
@@ -157,13 +157,20 @@ void DecodeRows(int width, ptrdiff_t y_stride, const uint8_t* y, const uint8_t* 
   }
 }
 
+template <const YuvDecoder& kSet, class Pixel, Chroma kChroma>
+void DecodeRow(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* out, int width) {
+  DecodeRows<kSet, Pixel, kChroma, 1>(0, y, u, v, 0, out, width);
+}
+
 // No set leaves the range of a byte in luma.
 template <const YuvEncoder& kSet, class Pixel>
-void LumaRow(int width, const uint8_t* in, uint8_t* y) {
+void LumaRow(const uint8_t* in, uint8_t* y, int width) {
   for (ptrdiff_t x = 0; x < width; ++x) {
     y[x] = static_cast<uint8_t>(Weigh(kSet.y, kSet.y_shift, Pixel::Load(in + x * Pixel::kSize)) + kSet.black);
   }
 }
+
+constexpr Colour<int> Sum(const auto& a, const auto& b) { return {a.b + b.b, a.g + b.g, a.r + b.r, 0}; }
 
 // Which colour gives the chroma of a block of two rows and one or two columns.
 struct TopLeft {
@@ -175,10 +182,30 @@ struct TopLeft {
 struct Mean {  // rounded down
   template <class Pixel>
   static Colour<int> Sample(const uint8_t* top, const uint8_t* bottom, bool two_columns) {
-    const auto a = Pixel::Load(top), b = Pixel::Load(bottom);
-    if (!two_columns) return {(a.b + b.b) >> 1, (a.g + b.g) >> 1, (a.r + b.r) >> 1, 0};
-    const auto c = Pixel::Load(top + Pixel::kSize), d = Pixel::Load(bottom + Pixel::kSize);
-    return {(a.b + b.b + c.b + d.b) >> 2, (a.g + b.g + c.g + d.g) >> 2, (a.r + b.r + c.r + d.r) >> 2, 0};
+    const auto sum = Sum(Pixel::Load(top), Pixel::Load(bottom));
+    if (!two_columns) return {sum.b / 2, sum.g / 2, sum.r / 2, 0};
+    const auto all = Sum(sum, Sum(Pixel::Load(top + Pixel::kSize), Pixel::Load(bottom + Pixel::kSize)));
+    return {all.b / 4, all.g / 4, all.r / 4, 0};
+  }
+};
+struct RoundedMean {  // of the means of both columns, rounded up each time
+  template <class Pixel>
+  static Colour<int> Sample(const uint8_t* top, const uint8_t* bottom, bool two_columns) {
+    const auto mean = [](const auto& a, const auto& b) {
+      return Colour<int>{(a.b + b.b + 1) / 2, (a.g + b.g + 1) / 2, (a.r + b.r + 1) / 2, 0};
+    };
+    const auto first = mean(Pixel::Load(top), Pixel::Load(bottom));
+    if (!two_columns) return first;
+    return mean(first, mean(Pixel::Load(top + Pixel::kSize), Pixel::Load(bottom + Pixel::kSize)));
+  }
+};
+struct FieldSum {  // the fields of 16-bit pixels are added before they become bytes
+  template <class Pixel>
+  static Colour<uint8_t> Sample(const uint8_t* top, const uint8_t* bottom, bool two_columns) {
+    const auto sum = Sum(Pixel::Fields(top), Pixel::Fields(bottom));
+    if (!two_columns) return Pixel::template ToBytes<1>(sum);
+    return Pixel::template ToBytes<2>(
+        Sum(sum, Sum(Pixel::Fields(top + Pixel::kSize), Pixel::Fields(bottom + Pixel::kSize))));
   }
 };
 
@@ -208,7 +235,7 @@ inline uint8x8_t Weigh8(const Weights& weight, const Colour<uint8x16_t>& colour,
 
 // One row of chroma from a row and the row `stride` after it.
 template <const YuvEncoder& kSet, class Pixel, class Sampler, Chroma kChroma>
-void ChromaRow(int width, ptrdiff_t stride, const uint8_t* in, uint8_t* u, uint8_t* v) {
+void ChromaRow(const uint8_t* in, int stride, uint8_t* u, uint8_t* v, int width) {
   constexpr int kStep = Step(kChroma);
   ptrdiff_t x = 0;
   if constexpr (std::is_same_v<Sampler, TopLeft>) {
@@ -272,18 +299,18 @@ template <const YuvDecoder& kSet, class Pixel, Chroma kChroma>
 void DecodeImage(int height, int width, const Yuv420<const uint8_t>& in, ptrdiff_t out_stride, uint8_t* out) {
   for (int row = 0; row < height; row += 2, out += 2 * out_stride) {
     const auto decode = row + 1 < height ? DecodeRows<kSet, Pixel, kChroma, 2> : DecodeRows<kSet, Pixel, kChroma, 1>;
-    decode(width, in.stride, in.y + row * in.stride, in.u.Row(row / 2), in.v.Row(row / 2), out_stride, out);
+    decode(in.stride, in.y + row * in.stride, in.u.Row(row / 2), in.v.Row(row / 2), out_stride, out, width);
   }
 }
 
 template <const YuvEncoder& kSet, class Pixel, class Sampler, Chroma kChroma>
-void EncodeImage(int height, int width, ptrdiff_t in_stride, const uint8_t* in, const Yuv420<uint8_t>& out) {
+void EncodeImage(int height, int width, int in_stride, const uint8_t* in, const Yuv420<uint8_t>& out) {
   for (int row = 0; row < height; ++row, in += in_stride) {
-    LumaRow<kSet, Pixel>(width, in, out.y + row * out.stride);
+    LumaRow<kSet, Pixel>(in, out.y + row * out.stride, width);
     if (row % 2 != 0) continue;
     // The last row of an odd height is paired with itself.
-    ChromaRow<kSet, Pixel, Sampler, kChroma>(width, row + 1 < height ? in_stride : 0, in, out.u.Row(row / 2),
-                                             out.v.Row(row / 2));
+    ChromaRow<kSet, Pixel, Sampler, kChroma>(in, row + 1 < height ? in_stride : 0, out.u.Row(row / 2),
+                                             out.v.Row(row / 2), width);
   }
 }
 

@@ -101,29 +101,48 @@ void ExpectConversion(std::string_view name, Kernel<T> run, std::string_view fro
 
 // Where the chroma of a 4:2:0 image lies in its buffer, behind height * stride bytes of luma.
 enum class Place {
-  kPairsUv,   // rows with the stride of the luma
-  kPairsVu,   // the same
-  kTwoToARow  // U rows, then V rows, two in each stride row
+  kPairsUv,    // rows with the stride of the luma
+  kPairsVu,    // the same
+  kTwoToARow,  // U rows, then V rows, two in each stride row
+  kPackedUv,   // without any gaps
+  kPackedVu,
+  kPackedPlanes
 };
 
 struct YuvBuffer {
   Place place;
   int height, width, stride;
 
-  size_t Size() const { return static_cast<size_t>(stride) * (height + (height + 1) / 2) + Overhang(); }
-  size_t Luma(int y, int x) const { return static_cast<size_t>(y) * stride + x; }
-  size_t Chroma(char plane, int row, int column) const {
-    if (place == Place::kTwoToARow) {
-      if (plane == 'V') row += height / 2;
-      return static_cast<size_t>(height + row / 2) * stride + row % 2 * (width / 2) + column;
-    }
-    const bool second = (place == Place::kPairsUv) == (plane == 'V');
-    return static_cast<size_t>(height + row) * stride + 2 * column + second;
-  }
+  YuvBuffer(Place place, int height, int width, int gap)
+      : place(place), height(height), width(width), stride(place >= Place::kPackedUv ? width : width + gap) {}
 
- private:
-  // The last pair of an odd width is a byte longer than the row.
-  int Overhang() const { return width % 2 != 0 && stride == width; }
+  size_t Size() const {
+    const int blocks = (width + 1) / 2 * ((height + 1) / 2);
+    if (place >= Place::kPackedUv) return height * width + 2 * blocks;
+    // The last pair of an odd width is a byte longer than the row.
+    return stride * (height + (height + 1) / 2) + (width % 2 != 0 && stride == width);
+  }
+  size_t Luma(int y, int x) const { return y * stride + x; }
+  size_t Chroma(char plane, int row, int column) const {
+    const int columns = (width + 1) / 2, rows = (height + 1) / 2, luma = height * stride;
+    const bool v = plane == 'V';
+    switch (place) {
+      case Place::kPairsUv:
+        return luma + row * stride + 2 * column + v;
+      case Place::kPairsVu:
+        return luma + row * stride + 2 * column + !v;
+      case Place::kTwoToARow:
+        row += v ? height / 2 : 0;
+        return luma + row / 2 * stride + row % 2 * columns + column;
+      case Place::kPackedUv:
+        return luma + 2 * (row * columns + column) + v;
+      case Place::kPackedVu:
+        return luma + 2 * (row * columns + column) + !v;
+      case Place::kPackedPlanes:
+        return luma + (row + (v ? rows : 0)) * columns + column;
+    }
+    return 0;
+  }
 };
 
 struct Decoding {
@@ -131,6 +150,7 @@ struct Decoding {
 };
 struct Encoding {
   int y_shift, y[4], shift, u[4], v[4];  // weights of B, G and R, and what is added
+  bool mean = false;                     // chroma comes from the mean of a block, not from its top left pixel
 };
 
 inline uint8_t Clamp(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
@@ -144,7 +164,7 @@ inline void ExpectDecoding(std::string_view name, Kernel<uint8_t> run, const Dec
     for (int height : {3, 4, 6}) {
       if (odd == OddSizes::kCut && (width % 2 != 0 || height % 2 != 0)) continue;
       for (int gap : {0, 6}) {
-        const YuvBuffer yuv = {place, height, width, width + gap};
+        const YuvBuffer yuv(place, height, width, gap);
         const int out_stride = width * to.size() + gap;
         Guarded<uint8_t> in(Noise<uint8_t>(yuv.Size())), out(Noise<uint8_t>(height * out_stride));
         std::vector<uint8_t> expected = out.Values();
@@ -167,27 +187,34 @@ inline void ExpectDecoding(std::string_view name, Kernel<uint8_t> run, const Dec
   }
 }
 
-// Chroma comes from the top left pixel of each block.
 inline void ExpectEncoding(std::string_view name, Kernel<uint8_t> run, const Encoding& set, Place place,
                            std::string_view from, OddSizes odd = OddSizes::kServed) {
   for (int width = 1; width <= 40; ++width) {
     for (int height : {3, 4, 6}) {
       if (odd == OddSizes::kCut && (width % 2 != 0 || height % 2 != 0)) continue;
       for (int gap : {0, 6}) {
-        const YuvBuffer yuv = {place, height, width, width + gap};
+        const YuvBuffer yuv(place, height, width, gap);
         const int in_stride = width * from.size() + gap;
         Guarded<uint8_t> in(Noise<uint8_t>(height * in_stride)), out(Noise<uint8_t>(yuv.Size()));
         std::vector<uint8_t> expected = out.Values();
+        const auto pixel = [&](int y, int x) {
+          return ConvertPixel<uint8_t>(from, in.data() + y * in_stride + x * from.size(), "BGR", false);
+        };
+        const auto weigh = [&](const int* weights, int shift, const auto& bgr) {
+          return Clamp((weights[0] * bgr[0] + weights[1] * bgr[1] + weights[2] * bgr[2] + weights[3]) >> shift);
+        };
         for (int y = 0; y < height; ++y) {
           for (int x = 0; x < width; ++x) {
-            const auto bgr = ConvertPixel<uint8_t>(from, in.data() + y * in_stride + x * from.size(), "BGR", false);
-            const auto weigh = [&](const int* weights, int shift) {
-              return Clamp((weights[0] * bgr[0] + weights[1] * bgr[1] + weights[2] * bgr[2] + weights[3]) >> shift);
-            };
-            expected[yuv.Luma(y, x)] = weigh(set.y, set.y_shift);
+            expected[yuv.Luma(y, x)] = weigh(set.y, set.y_shift, pixel(y, x));
             if (y % 2 != 0 || x % 2 != 0) continue;
-            expected[yuv.Chroma('U', y / 2, x / 2)] = weigh(set.u, set.shift);
-            expected[yuv.Chroma('V', y / 2, x / 2)] = weigh(set.v, set.shift);
+            const int rows = set.mean ? std::min(2, height - y) : 1, columns = set.mean ? std::min(2, width - x) : 1;
+            int bgr[3] = {};
+            for (int c = 0; c < 3; ++c) {
+              for (int i = 0; i < rows * columns; ++i) bgr[c] += pixel(y + i / columns, x + i % columns)[c];
+              bgr[c] /= rows * columns;
+            }
+            expected[yuv.Chroma('U', y / 2, x / 2)] = weigh(set.u, set.shift, bgr);
+            expected[yuv.Chroma('V', y / 2, x / 2)] = weigh(set.v, set.shift, bgr);
           }
         }
         run(height, width, in_stride, in.data(), yuv.stride, out.data());
