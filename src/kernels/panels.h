@@ -21,4 +21,13 @@ float* PackBands(int64_t first, int64_t rows, int64_t depth, Value value, float*
   return out;
 }
 
+// Bands of 64 outputs, then one each of 32, 16, 8 and 4 as they fit.
+template <class Value>
+void PackFullyConnected(int64_t outputs, int64_t inputs, Value value, float* out) {
+  for (int64_t first = 0, band = 64; first < outputs; first += band) {
+    while (band > 4 && outputs - first <= band - 4) band /= 2;
+    out = PackBand(first, outputs, band, inputs, value, out);
+  }
+}
+
 }  // namespace kernels

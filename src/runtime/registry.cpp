@@ -6,6 +6,7 @@
 #include "runtime/kernels/copy.h"
 #include "runtime/kernels/correlation.h"
 #include "runtime/kernels/elementwise.h"
+#include "runtime/kernels/fc.h"
 #include "runtime/kernels/interp.h"
 #include "runtime/kernels/pooling.h"
 #include "runtime/kernels/slice.h"
@@ -33,6 +34,9 @@ constexpr KernelRow kKernels[] = {
     {"VRK3.fp32.concat", 1, kMany, 1, kBlocked, kNothing, Make<ConcatKernel>},
     {"VRK3.fp32.copy", 1, 1, 1, kAny, kNothing, Make<CopyKernel>},
     {"VRK3.fp32.correlation2d", 2, 2, 1, kBlocked, kNothing, Make<Correlation2dKernel>},
+    {"VRK3.fp32.fc", 1, 1, 1, kAlike, kImage, MakeFc<>},
+    {"VRK3.fp32.fc_v2", 1, 1, 1, kBlocked, kImage, MakeFc<true>},
+    {"VRK3.fp32.fc_v3", 1, 1, 1, kPlain, kImage, MakeFc<>},
     {"VRK3.fp32.interp", 1, 2, 1, kBlocked, kNothing, Make<InterpKernel>},
     {"VRK3.fp32.log", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<LogNc4hw4>>},
     {"VRK3.fp32.mul", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<MulNc4hw4>>},
