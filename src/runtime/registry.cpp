@@ -8,6 +8,7 @@
 #include "runtime/kernels/elementwise.h"
 #include "runtime/kernels/fc.h"
 #include "runtime/kernels/interp.h"
+#include "runtime/kernels/matmul.h"
 #include "runtime/kernels/pooling.h"
 #include "runtime/kernels/slice.h"
 
@@ -22,6 +23,7 @@ constexpr KernelRow kKernels[] = {
     {"VRK3.arm64.fp32.convolution.depthwise", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDepthwise>},
     {"VRK3.arm64.fp32.convolution.gemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemm>},
     {"VRK3.arm64.fp32.convolution.gemmdirect", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemmDirect>},
+    {"VRK3.arm64.fp32.convolution.tilegemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvTileGemm>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f3", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F3>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f5", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F5>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f5s2", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F5S2>},
@@ -34,11 +36,15 @@ constexpr KernelRow kKernels[] = {
     {"VRK3.fp32.concat", 1, kMany, 1, kBlocked, kNothing, Make<ConcatKernel>},
     {"VRK3.fp32.copy", 1, 1, 1, kAny, kNothing, Make<CopyKernel>},
     {"VRK3.fp32.correlation2d", 2, 2, 1, kBlocked, kNothing, Make<Correlation2dKernel>},
+    {"VRK3.fp32.deconv", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kDeconv>},
+    {"VRK3.fp32.deconv.original_filter", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kDeconvOriginalFilter>},
+    {"VRK3.fp32.deconv_with_group", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kDeconvWithGroup>},
     {"VRK3.fp32.fc", 1, 1, 1, kAlike, kImage, MakeFc<>},
     {"VRK3.fp32.fc_v2", 1, 1, 1, kBlocked, kImage, MakeFc<true>},
     {"VRK3.fp32.fc_v3", 1, 1, 1, kPlain, kImage, MakeFc<>},
     {"VRK3.fp32.interp", 1, 2, 1, kBlocked, kNothing, Make<InterpKernel>},
     {"VRK3.fp32.log", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<LogNc4hw4>>},
+    {"VRK3.fp32.matmul", 2, 2, 1, kBlocked, kNothing, Make<MatmulKernel>},
     {"VRK3.fp32.mul", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<MulNc4hw4>>},
     {"VRK3.fp32.pooling.max_f2s2_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxDispatch>>>},
     {"VRK3.fp32.pooling.max_f3s1_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxF3, 3, 1>>>},

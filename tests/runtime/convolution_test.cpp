@@ -21,6 +21,7 @@ const Member kMembers[] = {
     {"gemm", kConvGemm, {8, 10, 1 << 20}},
     {"gemm, large blocks", kConvGemm, {12, 50, 1 << 20}},
     {"gemmdirect", kConvGemmDirect, {}},
+    {"tilegemm", kConvTileGemm, {8, 10, 4}},
     {"winograd.b2f3", kConvWinogradB2F3, {6, 6, 8, 12}},
     {"winograd.b2f5", kConvWinogradB2F5, {10, 10, 8, 12}},
     {"winograd.b2f5s2", kConvWinogradB2F5S2, {11, 11, 8, 12}},
@@ -137,6 +138,24 @@ TEST(Convolution, EveryMemberEqualsTheDefinition) {
         for (s.activation = 0; s.activation < 3; ++s.activation)
           if (member.row.run[s.border][s.activation]) Check(member, s, c.zeros);
     }
+}
+
+// Weights that a container holds in packed form, in blocks of 16 outputs by 4 channels.
+TEST(Convolution, TileGemmTakesStoredBlocks) {
+  ConvShape s;
+  s.kernel_h = 3, s.kernel_w = 2, s.c = 10, s.outputs = 20, s.tuning[0] = 16, s.tuning[1] = 10, s.tuning[2] = 4;
+  GuardedFloats raw(20 * 10 * 6), stored(20 * 12 * 6), packed(stored.size()), expected(stored.size());
+  raw.Fill(1u), stored.Fill([](size_t) { return 0.0f; });
+  for (int o = 0; o < 20; ++o)
+    for (int c = 0; c < 10; ++c)
+      for (int tap = 0; tap < 6; ++tap) {
+        const int place = o < 16 ? c / 4 * 4 * 16 * 6 + o / 8 * 8 * 4 * 6 + (tap * 4 + c % 4) * 8 + o % 8
+                                 : 16 * 12 * 6 + c / 4 * 4 * 4 * 6 + (tap * 4 + c % 4) * 4 + o % 4;
+        stored[place] = raw[(o * 10 + c) * 6 + tap];
+      }
+  kConvTileGemm.pack(s, raw.data(), expected.data());
+  kConvTileGemm.stored.convert(s, stored.data(), packed.data());
+  EXPECT_TRUE(packed.SameBits(expected));
 }
 
 }  // namespace

@@ -105,6 +105,63 @@ Reference Correlate(int groups) {
   };
 }
 
+const std::vector<float> kMany = [] {  // for weights
+  std::vector<float> values(2000);
+  uint32_t x = 7;
+  for (float& value : values) value = static_cast<float>((x = x * 1664525 + 1013904223) >> 20) / 4096 - 0.5f;
+  return values;
+}();
+
+// `outputs` along an axis; the slope below zero: 1, 0.5, or (prelu) that of the output.
+Reference FullyConnected(int outputs, int axis, float slope = 1, bool prelu = false) {
+  return [=](In in) {
+    std::array<int, 4> dims{in[0].dims[0], 1, 1, 1};
+    dims[axis] = outputs;
+    return Make(dims, [&](int n, int c, int y, int x) {
+      const int o = c + y + x, inputs = in[0].values.size() / in[0].dims[0];
+      float sum = kMany[o];
+      for (int i = 0; i < inputs; ++i) sum += kMany[o * inputs + i] * in[0].values[n * inputs + i];
+      return sum > 0 ? sum : sum * (prelu ? kMany[o] : slope);
+    });
+  };
+}
+
+// A filter of `side` at stride 2 with a border of 1. `packed`: the weights stand in bands of 8 rows.
+Reference Deconvolution(int outputs, int side, int groups, bool packed, bool has_bias) {
+  return [=](In in) {
+    const auto [n, c, h, w] = in[0].dims;
+    const int size = outputs / groups, inputs = c / groups, padded = (c + 3) / 4 * 4;
+    Plain out = Make({n, outputs, (h - 1) * 2 + side - 2, (w - 1) * 2 + side - 2},
+                     [&](int, int o, int, int) { return has_bias ? kMany[o] : 0.f; });
+    Make({n * c * h * w, size, side, side}, [&](int from, int o, int i, int j) {
+      const int x = from % w, y = from / w % h, channel = from / w / h % c, image = from / w / h / c;
+      const int to_y = 2 * y + i - 1, to_x = 2 * x + j - 1, row = (o * side + i) * side + j;
+      if (out.Inside(to_y, to_x))
+        out.values[out.Offset(image, channel / inputs * size + o, to_y, to_x)] +=
+            in[0](image, channel, y, x) *
+            kMany[packed ? (row / 8 * padded + channel) * 8 + row % 8 : channel * size * side * side + row];
+      return 0.f;
+    });
+    return out;
+  };
+}
+
+Reference MatrixProduct(int mode) {
+  return [=](In in) {
+    const Plain &a = in[0], &b = in[1];
+    const int depth = a.dims[mode > 2 ? 1 : 3];
+    return Make({std::max(a.dims[0], b.dims[0]), a.dims[mode > 2 ? 3 : 1], 1, b.dims[mode % 2 ? 3 : 1]},
+                [&](int n, int row, int, int column) {
+                  const int i = std::min(n, a.dims[0] - 1), j = std::min(n, b.dims[0] - 1);
+                  float sum = 0;
+                  for (int k = 0; k < depth; ++k)
+                    sum += (mode > 2 ? a(i, k, 0, row) : a(i, row, 0, k)) *
+                           (mode % 2 ? b(j, k, 0, column) : b(j, column, 0, k));
+                  return sum;
+                });
+  };
+}
+
 struct KernelCase {
   const char* type;
   std::vector<std::array<int, 4>> inputs;
@@ -140,11 +197,28 @@ const KernelCase kCases[] = {
     {"correlation2d", {{2, 6, 2, 3}, {4, 6, 4, 5}}, "3", Correlate(3)},
     {"correlation2d", {{1, 5, 3, 3}, {1, 5, 6, 7}}, "5", Correlate(5)},
     {"correlation2d", {{2, 12, 3, 3}, {4, 4, 6, 7}}, "2", Correlate(2)},
+    {"deconv", {{2, 5, 3, 4}}, "4 4 1 1 2 2 1 0 1 1 0 6 0 c:many c:many", Deconvolution(6, 4, 1, true, true)},
+    {"deconv.original_filter",
+     {{2, 5, 3, 4}},
+     "3 3 1 1 2 2 1 0 1 1 0 6 0 c:many c:many",
+     Deconvolution(6, 3, 1, false, true)},
+    {"deconv_with_group",
+     {{2, 6, 3, 4}},
+     "4 4 1 1 2 2 2 0 1 1 0 10 0 c:many 4294967295",
+     Deconvolution(10, 4, 2, false, false)},
+    {"fc", {{2, 3, 1, 2}}, "70 1 1 c:many c:many 1", FullyConnected(70, 1)},
+    {"fc_v2", {{2, 5, 2, 3}}, "13 3 1 c:many c:many 1 1 f:0.5", FullyConnected(13, 3, 0.5)},
+    {"fc_v2", {{2, 5, 2, 3}}, "13 2 1 c:many c:many 1 2 0 c:many", FullyConnected(13, 2, 1, true)},
+    {"fc_v3", {{2, 3, 1, 3}}, "7 1 1 c:many c:many 0", FullyConnected(7, 1)},
     {"interp", {kOdd}, "6 11 0", Interp(false, 6, 11)},
     {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(false, 2, 3)},
     {"interp", {kOdd}, "9 4 1", Interp(true, 9, 4)},
     {"log", {kOdd}, "f:0 f:1 f:3", Map([](float x) { return std::log(x + 3); })},
     {"log", {kOdd}, "f:10 f:2 f:5", Map([](float x) { return std::log10(2 * x + 5); })},
+    {"matmul", {{3, 5, 1, 6}, {3, 6, 1, 11}}, "1", MatrixProduct(1)},
+    {"matmul", {{1, 5, 1, 6}, {2, 11, 1, 6}}, "2", MatrixProduct(2)},
+    {"matmul", {{2, 6, 1, 12}, {1, 6, 1, 3}}, "3", MatrixProduct(3)},
+    {"matmul", {{1, 1, 1, 4}, {1, 2, 1, 1}}, "4", MatrixProduct(4)},
     {"mul", {kOdd, kOdd}, "", MapPairs(std::multiplies<float>())},
     {"mul", {{1, 5, 1, 1}, kOdd}, "", MapPairs(std::multiplies<float>())},
     {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, 2, 2, 0, 3, 4)},
@@ -179,7 +253,7 @@ const KernelCase kCases[] = {
     {"tanh", {kOdd}, "", Map([](float x) { return std::tanh(x); })},
 };
 
-const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}}};
+const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}}, {"many", kMany}};
 
 void Check(const KernelCase& test, bool plain) {
   const std::string name = std::string(test.type) + " " + test.words + (plain ? " plain" : "");

@@ -1,5 +1,6 @@
 #include "runtime/kernels/convolution.h"
 
+#include "runtime/kernels/deconv.h"
 #include "runtime/kernels/depthwise.h"
 #include "runtime/kernels/gemm_conv.h"
 #include "runtime/kernels/gemm_direct.h"
@@ -23,6 +24,15 @@ constexpr ConvMember
     kConvGemmDirect = {0, kArena, 64, kNone,
                        GemmDirectFits, GemmDirectWeightSize, GemmDirectPackWeights, nullptr,
                        kUnread, {{GemmDirectForward, GemmDirectForwardRelu, GemmDirectForwardRelu6}}},
+    kConvTileGemm = {3, kHeap, 128, kAny,
+                     TiledGemmConvFits, GemmConvPackedWeightSize, GemmConvPackWeights, GemmConvScratchSize,
+                     kRead, {{GemmConvForward, GemmConvForwardRelu}}, {GemmConvPackedWeightSize, TiledGemmConvRepack}},
+    kDeconv = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvScratchSize,
+               kUnread, {{DeconvForward}}, {DeconvStoredWeightSize, DeconvRepack}, ConvMember::kTransposedPacked},
+    kDeconvOriginalFilter = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvScratchSize,
+                             kUnread, {{DeconvForward}}, {}, ConvMember::kTransposedRaw},
+    kDeconvWithGroup = {0, kArena, 128, kNone, DeconvGroupFits, DeconvWeightSize, DeconvPackWeights, DeconvScratchSize,
+                        kUnread, {{DeconvForward}}, {}, ConvMember::kTransposedRaw},
     kConvWinogradB2F3 = {4, kArena, 128, kNone,
                       WinogradB2F3Fits, WinogradB2F3WeightSize, WinogradB2F3TransformWeights, WinogradB2F3ScratchSize,
                       kRead, {{WinogradB2F3Run, WinogradB2F3RunRelu}, {WinogradB2F3RunReflect, WinogradB2F3RunReflectRelu}}},
@@ -56,7 +66,8 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
   ConvShape& s = shape_;
   ReadParams<ConvWords>(words, bytes, &s);
   std::memcpy(s.tuning, words + more, 4 * member_.tuning_words);
-  pack_ = count > needed && words[needed];
+  pack_ = member_.direction == ConvMember::kForward ? count > needed && words[needed]
+                                                    : member_.direction == ConvMember::kTransposedRaw;
 
   for (int32_t one_or_more :
        {s.kernel_h, s.kernel_w, s.stride_h, s.stride_w, s.dilation_h, s.dilation_w, s.group, s.outputs})
@@ -71,14 +82,16 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
     return kInvalidData;
 
   const bool arena = member_.place == kArena;
-  stored_weights_ = runtime().GetConstantFloatEx(words[needed - 2], arena || pack_);
-  stored_bias_ = runtime().GetConstantFloatEx(words[needed - 1], arena);
+  const uint32_t bias = words[needed - 1];
+  const bool no_bias = bias == ~0u && member_.direction == ConvMember::kTransposedRaw && s.group > 1;
+  stored_weights_ = runtime().GetConstantFloatEx(words[needed - 2], arena || !UsesStoredWeights());
+  if (!no_bias) stored_bias_ = runtime().GetConstantFloatEx(bias, arena);
   int64_t raw = s.outputs;
   for (int32_t factor : {s.GroupInputs(), s.kernel_h, s.kernel_w})
     if ((raw *= factor) > kMaxElements) return kInvalidData;
-  if (!member_.fits(s) || !stored_weights_.data || !stored_bias_.data || stored_bias_.count < uint32_t(s.outputs))
-    return kInvalidData;
-  if (pack_ ? stored_weights_.count < raw : stored_weights_.count * 4ull < member_.weight_bytes(s)) return kInvalidData;
+  if (!member_.fits(s) || (!no_bias && stored_bias_.count < uint32_t(s.outputs))) return kInvalidData;
+  const auto stored_bytes = member_.stored.bytes ? member_.stored.bytes : member_.weight_bytes;
+  if (stored_weights_.count * 4ull < (pack_ ? 4ull * raw : stored_bytes(s))) return kInvalidData;
   if (arena) {
     runtime().ReserveArena(member_.weight_bytes(s), member_.alignment);
     runtime().ReserveArena(s.outputs * 4ull, 64);
@@ -90,7 +103,9 @@ int ConvKernel::Reshape() {
   ConvShape& s = shape_;
   const auto [n, c, h, w] = Input().dims;
   const auto extent = [&](int64_t in, int64_t kernel, int64_t pad, int64_t stride, int64_t dilation) {
-    const int64_t room = in + 2 * pad - ((kernel - 1) * dilation + 1);
+    const int64_t window = (kernel - 1) * dilation + 1;
+    if (member_.direction != ConvMember::kForward) return window + (in - 1) * stride - 2 * pad;
+    const int64_t room = in + 2 * pad - window;
     const bool no_mirror = member_.run[kMirroredBorder][0] && s.border == kMirroredBorder && pad >= in;
     return room < 0 || no_mirror ? 0 : room / stride + 1;  // no extent: kBadShape
   };
@@ -103,20 +118,22 @@ int ConvKernel::Reshape() {
 
 int ConvKernel::Prepare() {
   const bool arena = member_.place == kArena;
-  const uint64_t size = member_.weight_bytes(shape_);
-  if (pack_) {
+  const uint64_t size = member_.weight_bytes(shape_), bias_size = shape_.outputs * 4ull;
+  if (UsesStoredWeights()) {
+    weights_ = arena ? static_cast<float*>(runtime().CopyToArena(stored_weights_.data, size, member_.alignment))
+                     : stored_weights_.data;
+  } else {
     float* packed = static_cast<float*>(arena ? runtime().AllocateFromArena(size, member_.alignment)
                                               : base::AlignedMalloc(size, member_.alignment));
     if (!packed) return kNoMemory;
     if (!arena) own_weights_.reset(packed);
-    member_.pack(shape_, stored_weights_.data, packed);
+    (pack_ ? member_.pack : member_.stored.convert)(shape_, stored_weights_.data, packed);
     weights_ = packed;
-  } else {
-    weights_ = arena ? static_cast<float*>(runtime().CopyToArena(stored_weights_.data, size, member_.alignment))
-                     : stored_weights_.data;
   }
-  bias_ = arena ? static_cast<float*>(runtime().CopyToArena(stored_bias_.data, shape_.outputs * 4ull, 64))
-                : stored_bias_.data;
+  if (!stored_bias_.data)  // none: zeros
+    bias_ = static_cast<float*>(runtime().AllocateFromArena(bias_size, 64));
+  else
+    bias_ = arena ? static_cast<float*>(runtime().CopyToArena(stored_bias_.data, bias_size, 64)) : stored_bias_.data;
   return weights_ && bias_ ? kOk : kNoMemory;
 }
 

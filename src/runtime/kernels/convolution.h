@@ -52,6 +52,12 @@ enum class Dilation : uint8_t { kNone, kAny };
 // A Status. Every member computes into `out` only.
 using ConvRun = int (*)(const ConvShape&, const ConvData&);
 
+// Packed weights in a container may have another form than the one that is computed with.
+struct StoredWeights {
+  uint64_t (*bytes)(const ConvShape&) = nullptr;
+  void (*convert)(const ConvShape&, const float* stored, float* packed) = nullptr;
+};
+
 struct ConvMember {
   int tuning_words;
   Place place;
@@ -63,6 +69,10 @@ struct ConvMember {
   uint64_t (*scratch_bytes)(const ConvShape&);                      // null: none
   BorderWord border_word;                                           // unread: always zeros
   ConvRun run[2][3];  // by border and activation; null: the member cannot compute it
+  StoredWeights stored = {};
+  // Transposed convolutions: the output is what a convolution would read. Raw weights: input, output of the group, row,
+  // column. Nothing behind the indices says whether they are raw.
+  enum : uint8_t { kForward, kTransposedRaw, kTransposedPacked } direction = kForward;
 };
 
 class ConvKernel final : public RuntimeKernel {
@@ -76,7 +86,7 @@ class ConvKernel final : public RuntimeKernel {
   int Execute() override;
 
  private:
-  uint64_t WeightBytes() const;
+  bool UsesStoredWeights() const { return !pack_ && !member_.stored.convert; }
 
   const ConvMember& member_;
   ConvShape shape_;
@@ -93,7 +103,8 @@ std::unique_ptr<RuntimeKernel> MakeConvolution() {
 }
 
 // The members, by the last part of their type name.
-extern const ConvMember kConvDepthwise, kConvGemm, kConvGemmDirect;
+extern const ConvMember kConvDepthwise, kConvGemm, kConvGemmDirect, kConvTileGemm;
+extern const ConvMember kDeconv, kDeconvOriginalFilter, kDeconvWithGroup;
 extern const ConvMember kConvWinogradB2F3, kConvWinogradB2F5, kConvWinogradB2F5S2, kConvWinogradB3F2, kConvWinogradB4F3,
     kConvWinogradB4F5, kConvWinogradB6F3, kConvWinogradB7F3;
 

@@ -19,19 +19,6 @@ bool ReadsInPlace(const ConvShape& s) {
   return s.Taps() == 1 && s.stride_h == 1 && s.stride_w == 1 && s.pad_h == 0 && s.pad_w == 0;
 }
 
-// Of `count` positions from `from` on, `step` apart: the first that is inside [0, size), and how many are.
-struct Inside {
-  int64_t begin = 0, count;
-  Inside(int64_t from, int64_t step, int64_t positions, int64_t size) : count(positions) {
-    if (from >= 0 && from + (positions - 1) * step < size) return;
-    const auto reaching = [&](int64_t place) {
-      return std::clamp<int64_t>((place - from + step - 1) / step, 0, positions);
-    };
-    begin = from < 0 ? reaching(0) : 0;
-    count = from < size ? reaching(size) - begin : 0;
-  }
-};
-
 // Colour images at stride 2, as most networks start: the kernel takes its inputs from under the filter.
 bool IsColour(const ConvShape& s) {
   return s.GroupInputs() == 3 && s.stride_w == 2 && Rows(s) % 8 == 0 && s.tuning[0] % 8 == 0;
@@ -119,22 +106,49 @@ bool GemmConvFits(const ConvShape& s) {
 
 uint64_t GemmConvPackedWeightSize(const ConvShape& s) { return 4 * s.group * Rows(s) * Depth(s); }
 
-void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed) {
-  // Depth: blocks of four channels, then filter taps, then channels.
+// weight(output, channel, tap) of every group. Depth: blocks of four channels, then filter taps, then channels.
+template <class Weight>
+static void Pack(const ConvShape& s, Weight weight, float* packed) {
   const int64_t inputs = s.GroupInputs(), outputs = s.GroupOutputs(), taps = s.Taps();
-  for (int group = 0; group < s.group; ++group, raw += outputs * inputs * taps)
+  for (int64_t group = 0; group < s.group; ++group)
     for (int64_t first = 0; first < outputs; first += s.tuning[0]) {
-      const auto weight = [&](int64_t row, int64_t step) {
+      const auto value = [&](int64_t row, int64_t step) {
         const int64_t channel = step / 4 / taps * 4 + step % 4;
-        return channel < inputs ? raw[((first + row) * inputs + channel) * taps + step / 4 % taps] : 0.0f;
+        return channel < inputs ? weight(group, first + row, channel, step / 4 % taps) : 0.0f;
       };
-      packed = kernels::PackBands(0, std::min<int64_t>(s.tuning[0], outputs - first), Depth(s), weight, packed);
+      packed = kernels::PackBands(0, std::min<int64_t>(s.tuning[0], outputs - first), Depth(s), value, packed);
     }
+}
+
+void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed) {
+  const auto weight = [&](int64_t group, int64_t output, int64_t channel, int64_t tap) {
+    return raw[((group * s.GroupOutputs() + output) * s.GroupInputs() + channel) * s.Taps() + tap];
+  };
+  Pack(s, weight, packed);
 }
 
 uint64_t GemmConvScratchSize(const ConvShape& s) {
   const int64_t panel = ReadsInPlace(s) ? 0 : Depth(s) * std::min<int64_t>(s.tuning[1], s.OutPixels());
   return GroupScratchSize(s) + PlacesSize(s) + 4 * panel;
+}
+
+bool TiledGemmConvFits(const ConvShape& s) {
+  return s.tuning[0] % 8 == 0 && s.tuning[1] % 10 == 0 && s.tuning[2] % 4 == 0;
+}
+
+void TiledGemmConvRepack(const ConvShape& s, const float* stored, float* packed) {
+  const int64_t rows = Rows(s), channels = base::RoundUp(s.GroupInputs(), 4), taps = s.Taps();
+  const int64_t block_rows = s.tuning[0], block_channels = s.tuning[2];
+  const auto weight = [&](int64_t group, int64_t output, int64_t channel, int64_t tap) {
+    // Blocks of rows, in them blocks of channels, in them bands of 8 rows and perhaps one of 4.
+    const int64_t top = output / block_rows * block_rows, height = std::min(block_rows, rows - top);
+    const int64_t left = channel / block_channels * block_channels, width = std::min(block_channels, channels - left);
+    const int64_t band = (output - top) / 8 * 8, band_rows = std::min<int64_t>(8, height - band);
+    const int64_t row = output - top - band, column = channel - left;
+    return stored[((group * rows + top) * channels + left * height + band * width) * taps +
+                  ((column / 4 * taps + tap) * 4 + column % 4) * band_rows + row];
+  };
+  Pack(s, weight, packed);
 }
 
 int GemmConvForward(const ConvShape& s, const ConvData& d) { return Forward<Ending::kNone>(s, d); }
