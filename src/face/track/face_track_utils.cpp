@@ -38,7 +38,8 @@ std::vector<Segment> FitSpline(const Curve& knots) {
   std::vector<Segment> segments(count);
   for (const auto& [member, target] : {std::pair{&Point3f::x, &Segment::x}, std::pair{&Point3f::y, &Segment::y}}) {
     std::vector<float> v(knots.size());
-    std::transform(knots.begin(), knots.end(), v.begin(), [&](const Point3f& knot) { return knot.*member; });
+    std::transform(knots.begin(), knots.end(), v.begin(),
+                   [member = member](const Point3f& knot) { return knot.*member; });
     const std::vector<float> m = count > 1 ? SecondDerivatives(v, h) : std::vector<float>(2);
     for (size_t i = 0; i < count; ++i) {
       segments[i].h = h[i];

@@ -63,7 +63,9 @@ void Pool(const PoolWords& s, const RuntimeTensor& input, const RuntimeTensor& o
         const float* first = in + 4 * (rows.begin * w + cols.begin);
         const float scale =
             1.0f / static_cast<float>(kPaddingCounts ? rows.padded * cols.padded : rows.Length() * cols.Length());
-        const auto run = [&](auto routine) { routine(first, rows.Length(), cols.Length(), w, s.stride_w, scale, out); };
+        const auto run = [&, w = w](auto routine) {
+          routine(first, rows.Length(), cols.Length(), w, s.stride_w, scale, out);
+        };
         const bool whole = rows.Length() == s.window_h && cols.Length() == s.window_w;
         const int windows = whole && x + 4 <= out_w && fourth.Length() == s.window_w ? 4 : 1;
         if (rows.Length() < 1 || cols.Length() < 1)
