@@ -24,6 +24,8 @@ constexpr KernelRow kKernels[] = {
     {"VRK3.arm64.fp32.convolution.gemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemm>},
     {"VRK3.arm64.fp32.convolution.gemmdirect", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemmDirect>},
     {"VRK3.arm64.fp32.convolution.tilegemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvTileGemm>},
+    {"VRK3.arm64.fp32.convolution.tilegemm.cto4c", 1, 1, 1, kPlainToBlocked, kChannels,
+     MakeConvolution<kConvTileGemmCto4c>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f3", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F3>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f5", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F5>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f5s2", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F5S2>},

@@ -15,6 +15,7 @@ struct Member {
   const ConvMember& row;
   std::array<int32_t, 4> tuning;
   float error = 1e-4f;
+  bool plain_input = false;
 };
 const Member kMembers[] = {
     {"depthwise", kConvDepthwise, {}},
@@ -22,6 +23,7 @@ const Member kMembers[] = {
     {"gemm, large blocks", kConvGemm, {12, 50, 1 << 20}},
     {"gemmdirect", kConvGemmDirect, {}},
     {"tilegemm", kConvTileGemm, {8, 10, 4}},
+    {"tilegemm.cto4c", kConvTileGemmCto4c, {16, 24, 1 << 20}, 1e-4f, true},
     {"winograd.b2f3", kConvWinogradB2F3, {6, 6, 8, 12}},
     {"winograd.b2f5", kConvWinogradB2F5, {10, 10, 8, 12}},
     {"winograd.b2f5s2", kConvWinogradB2F5S2, {11, 11, 8, 12}},
@@ -107,7 +109,13 @@ void Check(const Member& member, const ConvShape& s, int zeros) {
     if (int tap = i % s.Taps(); tap / s.kernel_w < zeros || tap % s.kernel_w < zeros) raw[i] = 0;
   std::fill_n(&bias[s.outputs], 4, 0.0f);
   member.row.pack(s, raw.data(), packed.data());
-  const ConvData data{in.data(), packed.data(), bias.data(), scratch.data(), out.data()};
+  GuardedFloats plain(s.n * s.c * s.Pixels());
+  for (size_t i = 0; i < plain.size(); ++i) {
+    const int image = i / (s.c * s.Pixels()), channel = i / s.Pixels() % s.c;
+    plain[i] = in[image * inputs * s.Pixels() + Blocked(s.Pixels(), channel, i % s.Pixels())];
+  }
+  const ConvData data{member.plain_input ? plain.data() : in.data(), packed.data(), bias.data(), scratch.data(),
+                      out.data()};
   ASSERT_EQ(member.row.run[s.border][s.activation](s, data), kOk);
   float worst = 0;
   for (int n = 0; n < s.n; ++n)

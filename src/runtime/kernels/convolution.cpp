@@ -4,6 +4,7 @@
 #include "runtime/kernels/depthwise.h"
 #include "runtime/kernels/gemm_conv.h"
 #include "runtime/kernels/gemm_direct.h"
+#include "runtime/kernels/tile_gemm_cto4c.h"
 #include "runtime/kernels/winograd.h"
 
 namespace vrk {
@@ -27,6 +28,9 @@ constexpr ConvMember
     kConvTileGemm = {3, kHeap, 128, kAny,
                      TiledGemmConvFits, GemmConvPackedWeightSize, GemmConvPackWeights, GemmConvScratchSize,
                      kRead, {{GemmConvForward, GemmConvForwardRelu}}, {GemmConvPackedWeightSize, TiledGemmConvRepack}},
+    kConvTileGemmCto4c = {3, kHeap, 128, kAny,
+                          TiledGemmCto4cFits, TiledGemmCto4cWeightSize, TiledGemmCto4cPackWeights,
+                          TiledGemmCto4cScratchSize, kRead, {{TiledGemmCto4cForward, TiledGemmCto4cForwardRelu}}},
     kDeconv = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvScratchSize,
                kUnread, {{DeconvForward}}, {DeconvStoredWeightSize, DeconvRepack}, ConvMember::kTransposedPacked},
     kDeconvOriginalFilter = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvScratchSize,
