@@ -26,4 +26,14 @@ inline SplitExponential SplitExp(float32x4_t v) {
   return {vaddq_f32(vfmaq_f32(r, vmulq_f32(r, r), p), one), vcvtq_s32_f32(n)};
 }
 
+// e^x for any x: limited to +-88.37626 before, so that no result is 0 or infinite. Not-a-number stays so.
+inline float32x4_t Exp(float32x4_t x) {
+  constexpr float kLimit = 88.37626f;
+  const auto [fraction, exponent] = SplitExp(vmaxq_f32(vminq_f32(x, vdupq_n_f32(kLimit)), vdupq_n_f32(-kLimit)));
+  // 2^-127 is no normal number, so the power of two comes in two parts.
+  const auto power = [](int32x4_t n) { return vreinterpretq_f32_s32(vshlq_n_s32(vaddq_s32(n, vdupq_n_s32(127)), 23)); };
+  const int32x4_t half = vshrq_n_s32(exponent, 1);
+  return vmulq_f32(vmulq_f32(fraction, power(half)), power(vsubq_s32(exponent, half)));
+}
+
 }  // namespace kernels

@@ -7,6 +7,7 @@
 
 #include "base/numeric.h"
 #include "kernels/asm/armv8_kernels.h"
+#include "kernels/transpose.h"
 
 namespace kernels {
 namespace {
@@ -17,15 +18,7 @@ constexpr int64_t kTileRows = 8, kTileColumns = 12;
 void PackFour(GemmOperand x, int64_t count, int64_t steps, int64_t depth, int64_t width, float* out) {
   int64_t k = 0;
   if (count >= 4 && x.next_step == 1) {
-    for (; k + 4 <= steps; k += 4, out += 4 * width) {
-      const float* at = x.data + k;
-      const float32x4x2_t low = vtrnq_f32(vld1q_f32(at), vld1q_f32(at + x.next));
-      const float32x4x2_t high = vtrnq_f32(vld1q_f32(at + 2 * x.next), vld1q_f32(at + 3 * x.next));
-      vst1q_f32(out, vcombine_f32(vget_low_f32(low.val[0]), vget_low_f32(high.val[0])));
-      vst1q_f32(out + width, vcombine_f32(vget_low_f32(low.val[1]), vget_low_f32(high.val[1])));
-      vst1q_f32(out + 2 * width, vcombine_f32(vget_high_f32(low.val[0]), vget_high_f32(high.val[0])));
-      vst1q_f32(out + 3 * width, vcombine_f32(vget_high_f32(low.val[1]), vget_high_f32(high.val[1])));
-    }
+    for (; k + 4 <= steps; k += 4, out += 4 * width) StoreRows(Transpose(LoadRows(x.data + k, x.next)), out, width);
   } else if (count >= 4 && x.next == 1) {
     for (; k < steps; ++k, out += width) vst1q_f32(out, vld1q_f32(x.data + k * x.next_step));
   }
