@@ -1,5 +1,22 @@
 /*
  * Faces on the CPU of AArch64 phones: the C interface of libcvface.so. Compiles as C and as C++.
+ *
+ * The faces of a packed BGR photo:
+ *
+ *   cv_handle_t detector = NULL;
+ *   if (cv_face_create_detector(&detector, NULL, 0) != CV_OK) return;
+ *   cv_face_result_t* faces = NULL;
+ *   int count = 0;
+ *   if (cv_face_detect(detector, pixels, CV_PIX_FMT_BGR888, width, height, 3 * width, CV_ORIENTATION_0,
+ *                      &faces, &count) == CV_OK) {
+ *     for (int i = 0; i < count; ++i)
+ *       printf("%d %d, yaw %.0f\n", faces[i].rect.left, faces[i].rect.top, faces[i].pose.yaw);
+ *     cv_face_release_detector_result(faces, count);
+ *   }
+ *   cv_face_destroy_detector(detector);
+ *
+ * Functions may be called from any thread. A handle serves one call at a time. What a function gets is only read and
+ * not needed after the call, unless its comment says otherwise.
  */
 #ifndef CV_FACE_H_
 #define CV_FACE_H_
@@ -160,6 +177,51 @@ typedef struct cv_face_segment_t {
   float mask_threshold[2];
   float offset_x, offset_y;
 } cv_face_segment_t;
+
+/* ---- Faces in still images -------------------------------------------------------------------------------------- */
+
+/* Flags of cv_face_create_detector. Landmarks: one of the first three, 106 points without any. */
+enum {
+  CV_FACE_DETECT_RESIZE_320 = 0x02, /* scale the image so that its longer side has this many pixels */
+  CV_FACE_DETECT_RESIZE_480 = 0x04,
+  CV_FACE_DETECT_RESIZE_640 = 0x08,
+  CV_FACE_DETECT_RESIZE_720 = 0x10,
+  CV_FACE_DETECT_RESIZE_960 = 0x20,
+  CV_FACE_DETECT_RESIZE_1080 = 0x40,
+  CV_FACE_DETECT_RESIZE_1280 = 0x80,
+  CV_FACE_DETECT_21_POINTS = 0x100,    /* heads have no pose then, and cv_face_detect fails when it finds a face */
+  CV_FACE_DETECT_106_POINTS = 0x200,
+  CV_FACE_DETECT_DENSE_POINTS = 0x400, /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
+  CV_FACE_DETECT_FAST = 0x1000000,     /* for faces above 80 pixels in a frame of 1280 x 720 */
+  CV_FACE_DETECT_STRICT_1 = 0x10000000, /* ever fewer false faces */
+  CV_FACE_DETECT_STRICT_2 = 0x20000000,
+  CV_FACE_DETECT_STRICT_3 = 0x40000000
+};
+
+/* Makes a detector from the built-in models, or with the detector of a model package when a path is given. *handle is
+ * written only on success; give it back with cv_face_destroy_detector. */
+CV_FACE_API cv_result_t cv_face_create_detector(cv_handle_t* handle, const char* model_path, uint32_t flags);
+CV_FACE_API void cv_face_destroy_detector(cv_handle_t handle); /* null is ignored */
+
+/* Finds the faces of an image. `orientation` is a set of cv_orientation bits: each is tried, and the one with the best
+ * face counts. Rectangles and points lie in the given image. Without a face the result is CV_OK, a null array and 0.
+ * The array belongs to the caller until cv_face_release_detector_result. */
+CV_FACE_API cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv_pixel_format pixel_format, int width,
+                                       int height, int stride, int orientation, cv_face_result_t** p_faces_array,
+                                       int* p_faces_count);
+CV_FACE_API void cv_face_release_detector_result(cv_face_result_t* faces, int count); /* null is ignored */
+
+/* The score from which on a face is reported. Setting takes values above 0. */
+CV_FACE_API cv_result_t cv_face_detect_get_threshold(cv_handle_t handle, float* threshold);
+CV_FACE_API cv_result_t cv_face_detect_set_threshold(cv_handle_t handle, float threshold);
+
+/* With 1 cv_face_detect reports only rectangles and scores, and is faster. */
+CV_FACE_API cv_result_t cv_face_detect_disable_alignment(cv_handle_t handle, int disable);
+
+/* For applications that link to them. They do nothing and always return a negative code. */
+CV_FACE_API cv_result_t cv_face_rect_align21p(cv_handle_t handle, const void* image, cv_pixel_format pixel_format,
+                                              int width, int height, int stride, cv_rect_t rect, void* result);
+CV_FACE_API cv_result_t cv_face_get_face_pose(const cv_point2_t* points, int count, cv_pose_t* pose);
 
 /* ---- Image functions -------------------------------------------------------------------------------------------- */
 

@@ -15,7 +15,7 @@ using Pro = kvsdk::detection::DetectorVostrelProTemp;
 using Results = std::unique_ptr<cv_detection_result_t[]>;
 
 template <class Detector>
-int Create(protector::ModelLoader* loader, DetectorHandle** handle) {
+int Create(protector::ModelLoader* loader, FaceDetector** handle) {
   if (!loader || !handle) return CV_E_INVALID_ARGUMENT;
   *handle = nullptr;
   auto detector = std::make_unique<Detector>();
@@ -43,17 +43,17 @@ bool ParseDetectorFamily(const std::string&, std::istream& in, void* context) {
 
 }  // namespace
 
-int cv_common_detection_vostrel_create(protector::ModelLoader* loader, DetectorHandle** detector) {
+int cv_common_detection_vostrel_create(protector::ModelLoader* loader, FaceDetector** detector) {
   return Create<Vostrel>(loader, detector);
 }
 
-int cv_common_detection_vostrel_create_with_mode(protector::ModelLoader* loader, int mode, DetectorHandle** detector) {
+int cv_common_detection_vostrel_create_with_mode(protector::ModelLoader* loader, int mode, FaceDetector** detector) {
   return mode == 0   ? Create<Vostrel>(loader, detector)
          : mode == 1 ? Create<kvsdk::detection::DetectorVostrelLicenseAdapter>(loader, detector)
                      : CV_E_INVALID_ARGUMENT;
 }
 
-int cv_common_detection_vostrel_create_from_file(const char* model_path, DetectorHandle** detector) {
+int cv_common_detection_vostrel_create_from_file(const char* model_path, FaceDetector** detector) {
   protector::ModelLoader* loader = nullptr;
   if (const int code = cv_common_load_model(model_path, &loader)) return code;
   const std::unique_ptr<protector::ModelLoader, void (*)(protector::ModelLoader*)> owner(loader,
@@ -61,27 +61,27 @@ int cv_common_detection_vostrel_create_from_file(const char* model_path, Detecto
   return cv_common_detection_vostrel_create(loader, detector);
 }
 
-int cv_common_detection_vostrel_pro_create(protector::ModelLoader* loader, DetectorHandle** detector) {
+int cv_common_detection_vostrel_pro_create(protector::ModelLoader* loader, FaceDetector** detector) {
   return Create<Pro>(loader, detector);
 }
 
-void cv_common_detection_vostrel_destroy(DetectorHandle* detector) { delete detector; }
+void cv_common_detection_vostrel_destroy(FaceDetector* detector) { delete detector; }
 
-int cv_common_detection_vostrel_detect(DetectorHandle* detector, const cv_image_t* image,
+int cv_common_detection_vostrel_detect(FaceDetector* detector, const cv_image_t* image,
                                        cv_detection_result_t** results, int* count) {
   const int code = Begin(detector, image, results, count);
   if (code == CV_OK) detector->Detect(image, results, count);
   return code;
 }
 
-int cv_common_detection_vostrel_pro_detect(DetectorHandle* detector, const cv_image_t* image,
+int cv_common_detection_vostrel_pro_detect(FaceDetector* detector, const cv_image_t* image,
                                            cv_detection_result_t** results, int* count) {
   return cv_common_detection_vostrel_detect(detector, image, results, count);
 }
 
 void cv_common_detection_release_result(cv_detection_result_t* results, int) { delete[] results; }
 
-int cv_common_detection_vostrel_detect_merged(DetectorHandle* first, DetectorHandle* second, const cv_image_t* image,
+int cv_common_detection_vostrel_detect_merged(FaceDetector* first, FaceDetector* second, const cv_image_t* image,
                                               cv_detection_result_t** results, int* count) {
   if (const int code = Begin(first && second, image, results, count)) return code;
   cv_detection_result_t *faces = nullptr, *regions = nullptr;
@@ -104,22 +104,22 @@ int cv_common_detection_merge(cv_detection_result_t* first, int first_count, con
   return kvsdk::MergeDetections(first, first_count, second, second_count, image, results, count, handed);
 }
 
-int get_detector_threshold(DetectorHandle* detector, float* threshold) {
+int get_detector_threshold(FaceDetector* detector, float* threshold) {
   if (!detector) return CV_E_INVALID_HANDLE;
   if (!threshold) return CV_E_INVALID_ARGUMENT;
   *threshold = detector->GetThreshold();
   return CV_OK;
 }
 
-void cv_common_detection_vostrel_set_threshold(DetectorHandle* detector, int index) {
+void cv_common_detection_vostrel_set_threshold(FaceDetector* detector, int index) {
   if (detector) detector->SelectThresholdPreset(index);
 }
 
-void cv_common_detection_vostrel_release_nets(DetectorHandle* detector) {
+void cv_common_detection_vostrel_release_nets(FaceDetector* detector) {
   if (auto* vostrel = dynamic_cast<Vostrel*>(detector)) vostrel->ReleaseNetworks();
 }
 
-void cv_common_detection_vostrel_set_resize_nearest(DetectorHandle* detector, int on) {
+void cv_common_detection_vostrel_set_resize_nearest(FaceDetector* detector, int on) {
   if (auto* vostrel = dynamic_cast<Vostrel*>(detector)) vostrel->params.is_resize_nearest = on != 0;
 }
 

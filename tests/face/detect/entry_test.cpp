@@ -25,10 +25,10 @@ FakeNet::Blobs ThreeFaces(FakeNet&, const FakeNet::Blobs&) {
 
 struct Detector {
   std::unique_ptr<protector::ModelLoader> loader;
-  DetectorHandle* handle = nullptr;
+  FaceDetector* handle = nullptr;
   int code;
 
-  Detector(int (*create)(protector::ModelLoader*, DetectorHandle**), const std::string& parameters,
+  Detector(int (*create)(protector::ModelLoader*, FaceDetector**), const std::string& parameters,
            std::vector<const char*> networks = {"rpn"}, const char* name = "M_Test_Vostrel") {
     kv_model::ModelMeta meta;
     meta.set_name(name);
@@ -59,7 +59,7 @@ std::string With(const char* more) { return std::string("{") + kRpn + more + "}"
 
 TestImage Picture() { return {CV_PIX_FMT_BGR888, 64, 16, Bytes(64 * 16 * 3)}; }
 
-int CreatePair(protector::ModelLoader* loader, DetectorHandle** handle) {
+int CreatePair(protector::ModelLoader* loader, FaceDetector** handle) {
   return cv_common_detection_vostrel_create_with_mode(loader, 1, handle);
 }
 
@@ -119,7 +119,7 @@ TEST(DetectorPackages, DetectAndSettings) {
   EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), -1);
   EXPECT_EQ(cv_common_detection_vostrel_create(nullptr, &detector.handle), -1);
   EXPECT_EQ(cv_common_detection_vostrel_create_with_mode(detector.loader.get(), 2, &detector.handle), -1);
-  DetectorHandle* none = nullptr;
+  FaceDetector* none = nullptr;
   EXPECT_EQ(cv_common_detection_vostrel_create_from_file("/nowhere", &none), -8);
 }
 

@@ -1,0 +1,34 @@
+// What the detector and the tracker do alike to the face records that they hand out.
+#pragma once
+
+#include <memory>
+
+#include "base/api_log.h"
+#include "cv_face.h"
+#include "face/common/landmarks.h"
+#include "face/pose/pose.h"
+
+// Frees the records, as many as there are, and the array.
+void ReleaseFaces(cv_face_result_t* faces, int count);
+
+struct FacesDeleter {
+  int count;
+  void operator()(cv_face_result_t* faces) const { ReleaseFaces(faces, count); }
+};
+using FaceArray = std::unique_ptr<cv_face_result_t[], FacesDeleter>;
+FaceArray NewFaces(int count);  // zeroed
+
+// The box around the landmarks: of more than 106 only the contour and the brows count.
+cv_rect_t RectFromLandmarks(const cv_face_landmarks_t& landmarks);
+
+// Pose and eye distance from the first 106 landmarks. Returns the estimator's code; after a failure the pose stays.
+cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face);
+
+// The extra points: all landmarks; the first 106 with the arc over the forehead; or the groups of 285 points from a
+// dense set, which also cuts the record's own landmarks to 106.
+void AddLandmarkPoints(cv_face_result_t& face);
+void AddForeheadPoints(cv_face_result_t& face);
+void AddDensePoints(cv_face_result_t& face);
+
+// Carries the records from a working image of the given size, turned and scaled, back into the caller's image.
+void ProcessResult(cv_face_result_t* faces, int count, int width, int height, int orientation, float scale);

@@ -1,0 +1,47 @@
+// Model packages that are open while a handle is being made.
+#pragma once
+
+#include <memory>
+
+#include "sdk_model/builtin_packages.h"
+#include "sdk_model/model_loader.h"
+
+struct PackageCloser {
+  void operator()(protector::ModelLoader* loader) const { cv_common_unload_model(loader); }
+};
+
+class Package {
+ public:
+  int Open(const char* path) {
+    return Take([&](auto** loader) { return cv_common_load_model(path, loader); });
+  }
+  int Open(const protector::BuiltinPackage& package) {
+    return Take([&](auto** loader) { return cv_common_load_model_from_buffer(package.begin, package.end, loader); });
+  }
+  // For all networks of the package.
+  int SetEngine(uint32_t engine) { return cv_common_set_model_config(loader_.get(), "", {engine, nullptr}); }
+
+  protector::ModelLoader* get() const { return loader_.get(); }
+
+ private:
+  template <class Load>
+  int Take(Load load) {
+    protector::ModelLoader* loader = nullptr;
+    const int code = load(&loader);
+    loader_.reset(loader);
+    return code;
+  }
+
+  std::unique_ptr<protector::ModelLoader, PackageCloser> loader_;
+};
+
+// Opens a built-in package, which runs on the compiled-graph runtime, and makes a component from it. Ends at the first
+// step that fails.
+template <class Component>
+int MakeBuiltin(const protector::BuiltinPackage& source, int (*create)(protector::ModelLoader*, Component**),
+                Component** component) {
+  Package package;
+  if (const int code = package.Open(source)) return code;
+  if (const int code = package.SetEngine(KV_COMPILED_GRAPH)) return code;
+  return create(package.get(), component);
+}

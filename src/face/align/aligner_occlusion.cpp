@@ -1,0 +1,268 @@
+#include "face/align/aligner_occlusion.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/errors.h"
+#include "base/numeric.h"
+#include "face/align/network_output.h"
+#include "face/common/package.h"
+
+namespace kvsdk {
+namespace {
+
+constexpr float kScoreTarget = 0.8f;
+
+// Position of a text in a list, or -1.
+int IndexOf(std::initializer_list<const char*> words, const std::string& word) {
+  const auto found = std::find(words.begin(), words.end(), word);
+  return found == words.end() ? -1 : static_cast<int>(found - words.begin());
+}
+
+}  // namespace
+
+float RemapScoreAtThreshold(float score, float threshold, float target) {
+  if (threshold == target) return score;
+  if (score < threshold) return target * score / threshold;
+  return target + (1 - target) * (score - threshold) / (1 - threshold);
+}
+
+struct AlignerOcclusion::Settings {
+  using Field = JsonField<AlignerOcclusion>;
+
+  static bool ReadStatistics(const Json& value, const AlignerOcclusion& aligner, std::vector<float>* values) {
+    if (aligner.normalize_ != 2) return true;
+    if (!value.IsNull()) Convert(value, values);
+    return !value.IsNull();
+  }
+
+  static constexpr Field kFields[] = {
+      {"mean_pose", [](const Json& v, AlignerOcclusion& a) { return !v.IsNull() && ReadPoints(v, a.mean_pose_); }},
+      {"crop_ratio",
+       [](const Json& v, AlignerOcclusion& a) {
+         a.crop_ratio_ = static_cast<float>(v.Number());
+         return true;
+       }},
+      {"has_score", IfSameKind<&AlignerOcclusion::has_score>},
+      {"has_occlusion", IfSameKind<&AlignerOcclusion::has_occlusion>},
+      {"has_eye_score", IfSameKind<&AlignerOcclusion::has_eye_score>},
+      {"eye_threshold", IfSameKind<&AlignerOcclusion::eye_threshold>},
+      {"has_mouth_score", IfSameKind<&AlignerOcclusion::has_mouth_score>},
+      {"mouth_threshold", IfSameKind<&AlignerOcclusion::mouth_threshold>},
+      {"has_roi", IfSameKind<&AlignerOcclusion::has_roi>},
+      {"roi_scale", IfSameKind<&AlignerOcclusion::roi_scale>},
+      {"top_layer", IfSameKind<&AlignerOcclusion::top_layer>},
+      {"align_from", [](const Json& v, AlignerOcclusion& a) { return v.IsNull() || AppendTexts(v, &a.align_from); }},
+      {"align_to", [](const Json& v, AlignerOcclusion& a) { return v.IsNull() || AppendTexts(v, &a.align_to); }},
+      {"is_int8", IfSameKind<&AlignerOcclusion::is_int8>},
+      {"is_int16",
+       [](const Json& v, AlignerOcclusion& a) {
+         if (v.IsBool()) a.is_int16 = a.is_int8 = v.Bool();
+         return true;
+       }},
+      {"force_point_count", IfSameKind<&AlignerOcclusion::force_point_count>},
+      {"align_threshold", IfPresent<&AlignerOcclusion::align_threshold>},
+      {"quality_threshold", IfPresent<&AlignerOcclusion::quality_threshold>},
+      {"roll_smooth_threshold", IfPresent<&AlignerOcclusion::roll_smooth_threshold>},
+      {"interpolate",
+       [](const Json& v, AlignerOcclusion& a) {
+         if (v.IsText()) a.interpolate_ = IndexOf({"bilinear", "nearest"}, v.Text());
+         return a.interpolate_ >= 0;
+       }},
+      {"normalize",
+       [](const Json& v, AlignerOcclusion& a) {
+         if (v.IsText()) a.normalize_ = IndexOf({"zscore", "standard", "static"}, v.Text());
+         return a.normalize_ >= 0;
+       }},
+      {"norm_mean", [](const Json& v, AlignerOcclusion& a) { return ReadStatistics(v, a, &a.norm_mean_); }},
+      {"norm_std", [](const Json& v, AlignerOcclusion& a) { return ReadStatistics(v, a, &a.norm_std_); }},
+  };
+};
+
+AlignerOcclusion::AlignerOcclusion(protector::ModelLoader& loader, int top_layer_switch)
+    : top_layer_switch_(top_layer_switch) {
+  const auto require = [](bool holds) {
+    if (!holds) throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
+  };
+  require(ReadSettings<AlignerOcclusion>(loader, "param", Settings::kFields, *this));
+  require(align_from.empty() == align_to.empty());
+  LoadAlignNetwork(loader);
+  const size_t channels = static_cast<size_t>(channels_);
+  require(normalize_ != 2 || (norm_mean_.size() == channels && norm_std_.size() == channels));
+  if (force_point_count > 0) points_count_ = force_point_count;
+  total_count_ = points_count_;
+  for (int box = HeadCount() + 1; has_roi && box < HeadCount() + 7; box += 2) {
+    const auto region = network_->GetOutputDimension(box), points = network_->GetOutputDimension(box + 1);
+    require(region[1] == 5 && points[0] == region[0]);
+    total_count_ += points[1] / 2;
+  }
+}
+
+std::vector<int> AlignerOcclusion::GetSupportedFormats() {
+  return {CV_PIX_FMT_GRAY8, CV_PIX_FMT_BGR888, CV_PIX_FMT_BGRA8888, CV_PIX_FMT_RGB888, CV_PIX_FMT_RGBA8888};
+}
+
+int AlignerOcclusion::SetConfig(int key, uint32_t value, uint32_t* effective) {
+  switch (key) {
+    case 1:
+      value = top_layer_switch_ = value < 2 ? value : 0;
+      break;
+    case 2:
+      value = value <= 1000 ? value : 20;
+      transform_threshold_ = static_cast<float>(value) / 1000;
+      break;
+    case 3:
+      if (value > 1000) return CV_E_INVALID_ARGUMENT;
+      force_point_count = points_count_ = total_count_ = static_cast<int>(value);
+      break;
+    case 16:
+      if (value > 1) return CV_E_INVALID_ARGUMENT;
+      staged_run_ = value;
+      break;
+    default:
+      return CV_E_INVALID_ARGUMENT;
+  }
+  if (effective) *effective = value;
+  return CV_OK;
+}
+
+imgbase::CropTransformPair AlignerOcclusion::PreviousTransform(const landmarks_result& face) const {
+  imgbase::CropTransformPair pair;
+  if (face.affine_matrix.size() != 9) return pair;
+  std::copy_n(face.affine_matrix.data(), 9, pair.image_to_crop);
+  imgbase::InvertMatrix3x3(pair.image_to_crop, pair.crop_to_image);
+  // A record that never had a crop may hold zeros.
+  const auto finite = [](const float(&m)[9]) {
+    return std::all_of(m, m + 9, [](float value) { return std::isfinite(value); });
+  };
+  return finite(pair.image_to_crop) && finite(pair.crop_to_image) ? pair : imgbase::CropTransformPair{};
+}
+
+std::vector<protector::ShadowBlob> AlignerOcclusion::RunNetwork(float* input, int count, bool to_top_layer,
+                                                                protector::ShadowBlob* second_points) {
+  const protector::ShadowBlob::shape_t shape = {count, channels_, height_, width_};
+  std::vector<protector::ShadowBlob> inputs;
+  if (is_int8 || is_int16) {
+    protector::ShadowBlob& blob =
+        inputs.emplace_back(shape, is_int16 ? sdk_cv::ELEMENT_TYPE_INT16 : sdk_cv::ELEMENT_TYPE_UINT8);
+    for (uint32_t i = 0; i < blob.count; ++i) {
+      if (is_int16)
+        reinterpret_cast<int16_t*>(blob.data.get())[i] = static_cast<int16_t>(base::Saturate<int32_t>(input[i]));
+      else
+        blob.data.get()[i] = static_cast<uint8_t>(base::Saturate<uint32_t>(input[i]));
+    }
+  } else {
+    inputs.emplace_back(input, shape);
+  }
+
+  const bool floats = !is_int8 && !is_int16;
+  std::vector<protector::ShadowBlob> outputs;
+  if (floats && staged_run_ && !align_from.empty()) {
+    outputs = network_->Run(inputs, align_from, align_to, false);
+  } else {
+    outputs = network_->Run(inputs, nullptr, to_top_layer ? top_layer.c_str() : nullptr, false);
+    if (floats && !staged_run_ && !align_from.empty() && !outputs.empty()) *second_points = outputs[0];
+  }
+  if (floats && !align_from.empty() && !outputs.empty()) outputs[0] = network_->GetBlobByName(align_to[0], false);
+  return outputs;
+}
+
+void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces) {
+  const bool to_top_layer = StopsAtTopLayer() && !(staged_run_ && !is_int8);
+  const int total = to_top_layer ? points_count_ : total_count_;
+  protector::ShadowBlob second_points;
+  const std::vector<protector::ShadowBlob> outputs = RunNetwork(input, count, to_top_layer, &second_points);
+  const size_t size = static_cast<size_t>(total), base_size = static_cast<size_t>(points_count_);
+
+  if (outputs.empty()) {  // a failed run: points at 0 with score 0
+    for (landmarks_result* face : std::span(faces, count)) {
+      face->points.resize(size);
+      FillPoints({}, face->points);
+      for (size_t i = 0; i < base_size; ++i) face->points[i].z = 0;
+      face->score = 0;
+      if (has_occlusion) face->occlusion.assign(size, 1);
+      if (has_eye_score) face->eye_scores[0] = face->eye_scores[1] = 0;
+      if (has_mouth_score) face->mouth_score = 0;
+    }
+    return;
+  }
+
+  const int regions = has_roi ? 3 : 0;
+  if (outputs[0].num() != count || static_cast<int>(outputs.size()) != 1 + HeadCount() + 2 * regions)
+    throw core::CV_Common_Exception("the outputs of the network \"align\" do not fit its settings", -4);
+
+  int next = 1;
+  const auto head = [&](size_t needed) { return FaceOutput(outputs[next++], count, needed); };
+  const FaceOutput points(outputs[0], count, 0);
+  for (int i = 0; i < count; ++i) {
+    landmarks_result& face = *faces[i];
+    face.points.resize(size);
+    FillPoints(points[i], std::span(face.points).first(base_size));
+    if (second_points.data) {
+      face.extra_points.resize(size);
+      FillPoints(FaceOutput(second_points, count, 0)[i], std::span(face.extra_points).first(base_size));
+    }
+    face.input_size = width_;
+    face.score = 1;
+    face.eye_scores[0] = face.eye_scores[1] = 1;
+    face.mouth_score = 0;
+    if (!has_occlusion && face.occlusion.size() != size) face.occlusion.clear(), face.point_values.clear();
+  }
+  if (has_score) {
+    const FaceOutput scores = head(1);
+    for (int i = 0; i < count; ++i) faces[i]->score = scores[i][0];
+  }
+  if (has_occlusion) {
+    const FaceOutput pairs = head(0);
+    for (int i = 0; i < count; ++i) {
+      landmarks_result& face = *faces[i];
+      face.occlusion.assign(size, 1);
+      face.point_values.assign(size, 1.f);
+      for (size_t p = 0; p < std::min(size, pairs[i].size() / 2); ++p) {
+        const float hidden = pairs[i][2 * p], visible = pairs[i][2 * p + 1], most = std::max(hidden, visible);
+        const float e = std::exp(visible - most);
+        face.occlusion[p] = hidden <= visible;
+        face.point_values[p] = e / (std::exp(hidden - most) + e);
+      }
+    }
+  }
+  if (has_eye_score) {
+    const FaceOutput scores = head(4);
+    for (int i = 0; i < count; ++i)
+      for (int eye : {0, 1})
+        faces[i]->eye_scores[eye] = RemapScoreAtThreshold(scores[i][2 * eye + 1], eye_threshold, kScoreTarget);
+  }
+  if (has_mouth_score) {
+    const FaceOutput scores = head(1);
+    for (int i = 0; i < count; ++i)
+      faces[i]->mouth_score = RemapScoreAtThreshold(scores[i][0], mouth_threshold, kScoreTarget);
+  }
+  if (to_top_layer) return;
+  size_t first = base_size;
+  for (int region = 0; region < regions; ++region) {
+    const FaceOutput boxes = head(5), refined = head(0);
+    const size_t n = std::min(refined[0].size() / 2, size - first);
+    for (int i = 0; i < count; ++i) {
+      const float *box = boxes[i].data() + 1, *q = refined[i].data();
+      for (size_t p = 0; p < n; ++p) {
+        const float tx = region == 2 ? 1 - q[2 * p] / roi_scale : q[2 * p] / roi_scale;  // the third is mirrored
+        Point3f& point = faces[i]->points[first + p];
+        point.x = box[0] + tx * (box[2] - box[0]);
+        point.y = box[1] + q[2 * p + 1] / roi_scale * (box[3] - box[1]);
+      }
+    }
+    first += n;
+  }
+}
+
+void AlignerOcclusion::MapResultsToImage(const Transforms& transforms, landmarks_result** faces) {
+  const bool keep_crop_points = align_from.empty() || staged_run_ || is_int8 || is_int16;
+  for (const imgbase::CropTransformPair& pair : transforms) {
+    landmarks_result& face = **faces++;
+    if (keep_crop_points) face.extra_points = face.points;
+    TransformPoints3(pair.crop_to_image, face.points);
+    face.affine_matrix.assign(pair.image_to_crop, pair.image_to_crop + 9);
+  }
+}
+
+}  // namespace kvsdk

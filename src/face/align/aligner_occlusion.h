@@ -1,0 +1,60 @@
+// The aligner of the detector and the tracker. Beside landmarks its network can tell a face score, which points are
+// visible, how open eyes and mouth are, and up to three regions of refined points.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "face/align/network_aligner.h"
+
+namespace kvsdk {
+
+// A network's score, bent so that `threshold` becomes `target`.
+float RemapScoreAtThreshold(float score, float threshold, float target);
+
+class AlignerOcclusion final : public NetworkAligner {
+ public:
+  // Throws CV_Common_Exception with code -8 when the package does not serve.
+  AlignerOcclusion(protector::ModelLoader& loader, int top_layer_switch);
+
+  int GetPointsCount() override { return total_count_; }
+  float GetAlignThreshold() override { return align_threshold; }
+  float GetQualityThreshold() override { return quality_threshold; }
+  float GetRollSmoothThreshold() override { return roll_smooth_threshold; }
+  std::vector<int> GetSupportedFormats() override;
+
+  void ReleaseNet() { network_->ReleaseNet(); }
+
+  // Changes a setting: 1 top-layer run, 2 how far a crop may move (thousandths), 3 number of points, 16 staged run.
+  // Returns -1 for another key or value, else 0 and the value in force.
+  int SetConfig(int key, uint32_t value, uint32_t* effective);
+
+ private:
+  struct Settings;  // reads the JSON entry
+
+  void Decode(float* input, int count, landmarks_result** faces) override;
+  void MapResultsToImage(const Transforms& transforms, landmarks_result** faces) override;
+  imgbase::CropTransformPair PreviousTransform(const landmarks_result& face) const override;
+
+  std::vector<protector::ShadowBlob> RunNetwork(float* input, int count, bool to_top_layer,
+                                                protector::ShadowBlob* second_points);
+  int HeadCount() const { return has_score + has_occlusion + has_eye_score + has_mouth_score; }
+  bool StopsAtTopLayer() const { return top_layer_switch_ && !top_layer.empty(); }
+
+  // Settings of the package, under their names there.
+  bool is_int8 = false, is_int16 = false;
+  int force_point_count = 0;
+  bool has_score = false, has_occlusion = false, has_eye_score = false, has_mouth_score = false;
+  bool has_roi = false;
+  float roi_scale = 48;
+  std::string top_layer;
+  std::vector<std::string> align_from, align_to;
+  float align_threshold = 0.1f, quality_threshold = 9.5f, roll_smooth_threshold = 0.5f;
+  float eye_threshold = 0.8f, mouth_threshold = 0.8f;
+
+  int total_count_ = -1;  // with the points of the regions
+  uint32_t top_layer_switch_;
+  bool staged_run_ = false;
+};
+
+}  // namespace kvsdk

@@ -1,0 +1,324 @@
+#include "face/align/crop.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <optional>
+
+#include "base/check.h"
+#include "base/errors.h"
+#include "base/numeric.h"
+#include "cimage/image.h"
+#include "sdk_framework/warp.h"
+
+using imgbase::CImageRef;
+using imgbase::CropTransformPair;
+using imgbase::Point_;
+
+// ---- Planes ----
+
+float SampleStdDev(float* values, int n) {
+  base::Assert(n >= 1, "n >= 1");
+  const float count = static_cast<float>(n);
+  // Several sums, so that the compiler can add them side by side.
+  const auto sum = [&](auto term) {
+    float sums[16] = {};
+    int i = 0;
+    for (; i + 16 <= n; i += 16)
+      for (int lane = 0; lane < 16; ++lane) sums[lane] = term(values[i + lane], sums[lane]);
+    for (; i < n; ++i) sums[0] = term(values[i], sums[0]);
+    float total = 0;
+    for (float part : sums) total += part;
+    return total;
+  };
+  const float mean = sum([](float v, float s) { return s + v; }) / count;
+  for (int i = 0; i < n; ++i) values[i] -= mean;
+  const float variance = sum([](float v, float s) { return std::fma(v, v, s); }) / static_cast<float>(n - 1);
+  const float divisor = std::sqrt(variance) + 1e-6f;
+  for (int i = 0; i < n; ++i) values[i] /= divisor;
+  return divisor;
+}
+
+void ConvertU8ToF32(const unsigned char* src, float* dst, int width, int height) {
+  std::copy_n(src, std::max<ptrdiff_t>(ptrdiff_t{width} * height, 0), dst);
+}
+
+void ConvertC3U8ToPlanarF32(const uint8_t* src, float* dst, int a, int b) {
+  const ptrdiff_t n = ptrdiff_t{a} * b;
+  for (ptrdiff_t j = 0; j < n; ++j) {
+    dst[j] = src[3 * j];
+    dst[n + j] = src[3 * j + 1];
+    dst[2 * n + j] = src[3 * j + 2];
+  }
+}
+
+void NormalizePlanesStandard(float* data, int planes, int a, int b) {
+  const ptrdiff_t n = ptrdiff_t{planes} * a * b;
+  for (ptrdiff_t i = 0; i < n; ++i) data[i] = data[i] / 255 - 0.5f;
+}
+
+void NormalizePlanesStatic(float* data, int planes, int a, int b, const std::vector<float>& mean,
+                           const std::vector<float>& deviation) {
+  const ptrdiff_t n = ptrdiff_t{a} * b;
+  for (int plane = 0; plane < planes; ++plane, data += n) {
+    const float m = mean[plane], d = deviation[plane];
+    for (ptrdiff_t i = 0; i < n; ++i) data[i] = (data[i] - m) / d;
+  }
+}
+
+// ---- Geometry ----
+
+namespace {
+
+std::vector<Point_<float>> FirstPoints(const std::vector<Point3f>& points, size_t n) {
+  std::vector<Point_<float>> result(n);
+  for (size_t i = 0; i < n; ++i) result[i] = {points[i].x, points[i].y};
+  return result;
+}
+
+}  // namespace
+
+void EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
+                                  float* to_mean, float* from_mean) {
+  const size_t n = std::min(landmarks.size(), mean_pose.size());
+  imgbase::findNonreflectiveSimilarity(FirstPoints(landmarks, n).data(), mean_pose.data(), static_cast<int>(n), to_mean,
+                                       from_mean);
+}
+
+void UpdateTransformIfMoved(CropTransformPair& current, const CropTransformPair& candidate, int width, int height,
+                            float threshold) {
+  std::vector<Point_<float>> was = {{0, 0}, {static_cast<float>(width), static_cast<float>(height)}}, is = was;
+  imgbase::TransformPoints(current.crop_to_image, was, was);
+  imgbase::TransformPoints(candidate.crop_to_image, is, is);
+  const auto distance = [](Point_<float> a, Point_<float> b) {
+    const float dx = a.x - b.x, dy = a.y - b.y;
+    return std::sqrt(std::fma(dx, dx, dy * dy));
+  };
+  const float moved = distance(was[0], is[0]) + distance(was[1], is[1]);
+  const float diagonal = static_cast<float>(distance(was[0], was[1]) + 0.001);
+  if (moved / diagonal > threshold) current = candidate;
+}
+
+CropTransformPair TurnedSquare(Point_<float> centre, float side, float degrees, int width) {
+  CropTransformPair pair;
+  const float angle = static_cast<float>(static_cast<double>(degrees) * std::numbers::pi / 180);
+  const float middle[2] = {centre.x, centre.y};
+  imgbase::MakeRotationMatrices(middle, pair.image_to_crop, pair.crop_to_image, angle,
+                                static_cast<float>(width) / side);
+  const float half = static_cast<float>(width / 2);
+  pair.image_to_crop[2] += half - centre.x;
+  pair.image_to_crop[5] += half - centre.y;
+  imgbase::InvertMatrix3x3(pair.image_to_crop, pair.crop_to_image);
+  return pair;
+}
+
+// ---- Crops ----
+
+namespace {
+
+// Where the bytes of a pixel type stand, and its name among the C formats.
+template <class T>
+struct PixelTraits;
+template <>
+struct PixelTraits<uint8_t> {
+  static constexpr int kFormat = CV_PIX_FMT_GRAY8, kB = 0, kG = 0, kR = 0;
+};
+template <>
+struct PixelTraits<imgbase::Pixel_BGR_888> {
+  static constexpr int kFormat = CV_PIX_FMT_BGR888, kB = 0, kG = 1, kR = 2;
+};
+template <>
+struct PixelTraits<imgbase::Pixel_RGB_888> {
+  static constexpr int kFormat = CV_PIX_FMT_RGB888, kB = 2, kG = 1, kR = 0;
+};
+template <>
+struct PixelTraits<imgbase::Pixel_BGRA_8888> {
+  static constexpr int kFormat = CV_PIX_FMT_BGRA8888, kB = 0, kG = 1, kR = 2;
+};
+template <>
+struct PixelTraits<imgbase::Pixel_RGBA_8888> {
+  static constexpr int kFormat = CV_PIX_FMT_RGBA8888, kB = 2, kG = 1, kR = 0;
+};
+
+struct Normalisation {
+  int mode;
+  const std::vector<float>&mean, &deviation;
+};
+
+// A packed patch -> planes -> normalised.
+template <class T>
+void FillNetworkInput(const CImageRef<T>& patch, int channels, const Normalisation& how, float* destination) {
+  base::Assert(channels == 1 || channels == 3, "only 1 or 3 channels model input can be processed");
+  const int width = patch.Width(), height = patch.Height();
+  const ptrdiff_t n = ptrdiff_t{width} * height;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(patch.data);
+  using Pixel = PixelTraits<T>;
+  if (channels == 3) {
+    for (ptrdiff_t i = 0; i < n; ++i) {
+      destination[i] = bytes[i * sizeof(T) + Pixel::kB];
+      destination[n + i] = bytes[i * sizeof(T) + Pixel::kG];
+      destination[2 * n + i] = bytes[i * sizeof(T) + Pixel::kR];
+    }
+  } else if constexpr (sizeof(T) == 1) {
+    ConvertU8ToF32(bytes, destination, width, height);
+  } else {
+    imgbase::OwnedImage<uint8_t> gray(width, height);
+    cv_image_t from{}, to{};
+    from.data = patch.data;
+    from.pixel_format = Pixel::kFormat;
+    to.data = gray.data;
+    from.width = to.width = to.stride = width;
+    from.height = to.height = height;
+    from.stride = static_cast<int32_t>(width * sizeof(T));
+    base::Assert(cv_common_color_convert(&from, &to) == 0, "cv_common_color_convert(&src, &dst) == 0");
+    ConvertU8ToF32(gray.data, destination, width, height);
+  }
+
+  if (how.mode == 1) {
+    NormalizePlanesStandard(destination, channels, width, height);
+  } else if (how.mode == 2) {
+    const size_t needed = static_cast<size_t>(channels);
+    base::Assert(how.mean.size() == needed && how.deviation.size() == needed,
+                 "input_c==norm_mean.size()&&input_c==norm_std.size()");
+    NormalizePlanesStatic(destination, channels, width, height, how.mean, how.deviation);
+  } else {
+    for (int plane = 0; plane < channels; ++plane) SampleStdDev(destination + plane * n, static_cast<int>(n));
+  }
+}
+
+template <class T>
+void Warp(const CImageRef<T>& image, CImageRef<T>& patch, const CropTransformPair& pair, int interpolate,
+          const T* border = nullptr) {
+  const auto warp = interpolate == 1 ? imgbase::WarpPerspectiveNearest<T> : imgbase::WarpPerspectiveBilinear<T>;
+  warp(image, patch, pair.crop_to_image, 1, border);
+}
+
+// One patch after the other into one array. `cut(i, patch)` fills the patch.
+template <class T, class Cut>
+std::unique_ptr<float[]> FillBatch(size_t count, int width, int height, int channels, const Normalisation& how,
+                                   Cut cut) {
+  const size_t size = size_t(width) * height * channels;
+  auto batch = std::make_unique_for_overwrite<float[]>(count * size);
+  if (!count) return batch;
+  imgbase::OwnedImage<T> patch(width, height);
+  for (size_t i = 0; i < count; ++i) {
+    cut(i, patch);
+    FillNetworkInput<T>(patch, channels, how, batch.get() + i * size);
+  }
+  return batch;
+}
+
+// The perspective fit, for aligners whose crop may lean.
+void EstimatePerspectiveToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
+                                   CropTransformPair& pair) {
+  const size_t n = std::min(landmarks.size(), mean_pose.size());
+  imgbase::findPerspectiveTransform({mean_pose.begin(), mean_pose.begin() + n}, FirstPoints(landmarks, n),
+                                    pair.crop_to_image);
+  imgbase::InvertMatrix3x3(pair.crop_to_image, pair.image_to_crop);
+  const float last = pair.image_to_crop[8];
+  for (float& value : pair.image_to_crop) value /= last;
+}
+
+}  // namespace
+
+template <class T>
+void fast_align_warp_meanpose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
+                              const CImageRef<T>& image, CImageRef<T>& crop, CropTransformPair& pair, const T* border,
+                              bool similarity, int interpolate, float threshold) {
+  CropTransformPair candidate;
+  if (similarity)
+    EstimateSimilarityToMeanPose(landmarks, mean_pose, candidate.image_to_crop, candidate.crop_to_image);
+  else
+    EstimatePerspectiveToMeanPose(landmarks, mean_pose, candidate);
+  UpdateTransformIfMoved(pair, candidate, crop.Width(), crop.Height(), threshold);
+  Warp(image, crop, pair, interpolate, border);
+}
+
+template <class T>
+std::unique_ptr<float[]> fast_align_getZscore_meanpose(
+    const CImageRef<T>& image, const std::vector<std::vector<Point3f>>& faces,
+    const std::vector<Point_<float>>& mean_pose, int input_w, int input_h, int input_channel, CropTransformPair* pairs,
+    bool similarity, int normalize, const std::vector<float>& norm_mean, const std::vector<float>& norm_std,
+    int interpolate, float threshold) {
+  return FillBatch<T>(faces.size(), input_w, input_h, input_channel, {normalize, norm_mean, norm_std},
+                      [&](size_t i, CImageRef<T>& patch) {
+                        fast_align_warp_meanpose<T>(faces[i], mean_pose, image, patch, pairs[i], nullptr, similarity,
+                                                    interpolate, threshold);
+                      });
+}
+
+template <class T>
+std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
+                                                         int input_w, int input_h, int input_c,
+                                                         CropTransformPair* transforms, int degrees, int normalize,
+                                                         const std::vector<float>& norm_mean,
+                                                         const std::vector<float>& norm_std, int interpolate,
+                                                         float crop_ratio) {
+  const auto cut = [&](size_t i, CImageRef<T>& patch) {
+    const auto [l, t, r, b] = rects[i];
+    const float w = static_cast<float>(int64_t{r} - l), h = static_cast<float>(int64_t{b} - t);
+    const auto grow = [&](int edge, float by) {
+      return int64_t{base::Saturate<int>(std::fma(crop_ratio, by, static_cast<float>(edge)))};
+    };
+    const int64_t left = grow(l, -w), top = grow(t, -h);
+    const imgbase::FaceBox box = {static_cast<int>(left), static_cast<int>(top), base::Saturate<int>(grow(r, w) - left),
+                                  base::Saturate<int>(grow(b, h) - top)};
+    imgbase::WarpCropRect<T>(image, patch, box, interpolate != 1, &transforms[i], degrees);
+  };
+  return FillBatch<T>(rects.size(), input_w, input_h, input_c, {normalize, norm_mean, norm_std}, cut);
+}
+
+template <class T>
+std::unique_ptr<float[]> kvsdk::CropFacePatches(const CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
+                                                const std::vector<float>& degrees, int input_w, int input_h,
+                                                int input_c, CropTransformPair* transforms, int normalize,
+                                                const std::vector<float>& norm_mean, const std::vector<float>& norm_std,
+                                                int interpolate, float ratio) {
+  base::Assert(rects.size() == degrees.size(), "rects.size() == degrees.size()");
+  base::Assert(input_w == input_h, "input_w == input_h");
+  const auto cut = [&](size_t i, CImageRef<T>& patch) {
+    const auto [l, t, r, b] = rects[i];
+    const auto middle = [](int a, int b) { return static_cast<float>(int64_t{a} + b) * 0.5f; };
+    const int64_t side = std::max<int64_t>({int64_t{b} - t, int64_t{r} - l, 1});
+    transforms[i] = TurnedSquare({middle(l, r), middle(t, b)}, static_cast<float>(side) * std::fma(2.f, ratio, 1.f),
+                                 degrees[i], input_w);
+    Warp(image, patch, transforms[i], interpolate);
+  };
+  return FillBatch<T>(rects.size(), input_w, input_h, input_c, {normalize, norm_mean, norm_std}, cut);
+}
+
+template <class T>
+void WarpPerspective_Align(const CImageRef<T>& image, const std::vector<CropTransformPair>& transforms, int width,
+                           int height, int model_channels, int count, const T* border, CImageRef<float>& output,
+                           CImageRef<T>& patch, int normalize, const std::vector<float>& norm_mean,
+                           const std::vector<float>& norm_std, int interpolate) {
+  if (image.IsNull() || output.IsNull()) return;
+  const size_t size = size_t(width) * height * model_channels;
+  for (int i = 0; i < count; ++i) {
+    Warp(image, patch, transforms[i], interpolate, border);
+    FillNetworkInput<T>(patch, model_channels, {normalize, norm_mean, norm_std}, output.data + i * size);
+  }
+}
+
+#define INSTANTIATE(T)                                                                                                 \
+  template void fast_align_warp_meanpose<T>(const std::vector<Point3f>&, const std::vector<Point_<float>>&,            \
+                                            const CImageRef<T>&, CImageRef<T>&, CropTransformPair&, const T*, bool,    \
+                                            int, float);                                                               \
+  template std::unique_ptr<float[]> fast_align_getZscore_meanpose<T>(                                                  \
+      const CImageRef<T>&, const std::vector<std::vector<Point3f>>&, const std::vector<Point_<float>>&, int, int, int, \
+      CropTransformPair*, bool, int, const std::vector<float>&, const std::vector<float>&, int, float);                \
+  template std::unique_ptr<float[]> fast_align_getZscore_batch_deep<T>(                                                \
+      const CImageRef<T>&, const std::vector<cv_rect_t>&, int, int, int, CropTransformPair*, int, int,                 \
+      const std::vector<float>&, const std::vector<float>&, int, float);                                               \
+  template std::unique_ptr<float[]> kvsdk::CropFacePatches<T>(                                                         \
+      const CImageRef<T>&, const std::vector<cv_rect_t>&, const std::vector<float>&, int, int, int,                    \
+      CropTransformPair*, int, const std::vector<float>&, const std::vector<float>&, int, float);                      \
+  template void WarpPerspective_Align<T>(const CImageRef<T>&, const std::vector<CropTransformPair>&, int, int, int,    \
+                                         int, const T*, CImageRef<float>&, CImageRef<T>&, int,                         \
+                                         const std::vector<float>&, const std::vector<float>&, int);
+
+INSTANTIATE(uint8_t)
+INSTANTIATE(imgbase::Pixel_BGR_888)
+INSTANTIATE(imgbase::Pixel_RGB_888)
+INSTANTIATE(imgbase::Pixel_BGRA_8888)
+INSTANTIATE(imgbase::Pixel_RGBA_8888)

@@ -1,0 +1,83 @@
+// Faces cut out of an image and turned into the input of a network: planes blue, green, red, or one gray plane,
+// normalised. Crops outside of the image show the border pixel of the warps. Pixel types: those of VisitImage.
+//
+// `normalize`: 0 every plane by itself to mean 0 and deviation 1, 1 bytes to -0.5..0.5, 2 by the given means and
+// deviations, one per channel. `interpolate`: 1 takes the nearest pixel, everything else interpolates.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "cv_face.h"
+#include "face/common/landmarks.h"
+#include "sdk_framework/geometry.h"
+#include "sdk_framework/image_view.h"
+
+// ---- Planes ----
+
+// To mean 0 and sample deviation 1, in place; returns the divisor. n is at least 1.
+float SampleStdDev(float* values, int n);
+void ConvertU8ToF32(const unsigned char* src, float* dst, int width, int height);
+// a * b pixels of three bytes into three planes.
+void ConvertC3U8ToPlanarF32(const uint8_t* src, float* dst, int a, int b);
+void NormalizePlanesStandard(float* data, int planes, int a, int b);
+void NormalizePlanesStatic(float* data, int planes, int a, int b, const std::vector<float>& mean,
+                           const std::vector<float>& deviation);
+
+// ---- Geometry ----
+
+// The similarity that carries the landmarks onto the mean pose, over as many points as the shorter list has.
+void EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks,
+                                  const std::vector<imgbase::Point_<float>>& mean_pose, float* to_mean,
+                                  float* from_mean);
+
+// Takes the candidate when it moves the corners of the crop by more than `threshold` diagonals. A crop that stays where
+// it is shows the network the same pixels, and the landmarks stand still.
+void UpdateTransformIfMoved(imgbase::CropTransformPair& current, const imgbase::CropTransformPair& candidate, int width,
+                            int height, float threshold);
+
+// A square of `side` pixels around the centre, turned by `degrees`, onto a crop of `width` pixels.
+imgbase::CropTransformPair TurnedSquare(imgbase::Point_<float> centre, float side, float degrees, int width);
+
+// ---- Crops ----
+
+// The frame through the crop that fits the face to the mean pose, or through the one that the pair still holds.
+template <class T>
+void fast_align_warp_meanpose(const std::vector<Point3f>& landmarks,
+                              const std::vector<imgbase::Point_<float>>& mean_pose, const imgbase::CImageRef<T>& image,
+                              imgbase::CImageRef<T>& crop, imgbase::CropTransformPair& pair, const T* border,
+                              bool similarity, int interpolate, float threshold);
+
+template <class T>
+std::unique_ptr<float[]> fast_align_getZscore_meanpose(
+    const imgbase::CImageRef<T>& image, const std::vector<std::vector<Point3f>>& faces,
+    const std::vector<imgbase::Point_<float>>& mean_pose, int input_w, int input_h, int input_channel,
+    imgbase::CropTransformPair* pairs, bool similarity, int normalize, const std::vector<float>& norm_mean,
+    const std::vector<float>& norm_std, int interpolate, float threshold);
+
+// Boxes, each widened by `crop_ratio` of its size on every side, turned by 0, 90, 180 or 270 degrees.
+template <class T>
+std::unique_ptr<float[]> fast_align_getZscore_batch_deep(
+    const imgbase::CImageRef<T>& image, const std::vector<cv_rect_t>& rects, int input_w, int input_h, int input_c,
+    imgbase::CropTransformPair* transforms, int degrees, int normalize, const std::vector<float>& norm_mean,
+    const std::vector<float>& norm_std, int interpolate, float crop_ratio);
+
+namespace kvsdk {
+
+// Squares over the longer side of each box, widened by `ratio` of it on every side, each turned by its own angle.
+template <class T>
+std::unique_ptr<float[]> CropFacePatches(const imgbase::CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
+                                         const std::vector<float>& degrees, int input_w, int input_h, int input_c,
+                                         imgbase::CropTransformPair* transforms, int normalize,
+                                         const std::vector<float>& norm_mean, const std::vector<float>& norm_std,
+                                         int interpolate, float ratio);
+
+}  // namespace kvsdk
+
+// The crops that the transforms describe, into a buffer for all of them. A null border gives that of the warps.
+template <class T>
+void WarpPerspective_Align(const imgbase::CImageRef<T>& image,
+                           const std::vector<imgbase::CropTransformPair>& transforms, int width, int height,
+                           int model_channels, int count, const T* border, imgbase::CImageRef<float>& output,
+                           imgbase::CImageRef<T>& patch, int normalize, const std::vector<float>& norm_mean,
+                           const std::vector<float>& norm_std, int interpolate);

@@ -1,0 +1,115 @@
+#include "face/align/network_aligner.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/errors.h"
+#include "base/numeric.h"
+#include "cimage/image.h"
+#include "face/align/crop.h"
+#include "face/common/package.h"
+
+namespace kvsdk {
+namespace {
+
+// Extends the shorter side of a rectangle about its centre; an odd pixel goes to the top or to the left.
+cv_rect_t MakeSquare(cv_rect_t rect) {
+  const int64_t w = std::abs(int64_t{rect.right} - rect.left), h = std::abs(int64_t{rect.top} - rect.bottom);
+  const auto extend = [](int64_t by, int& low, int& high) {
+    low = base::Saturate<int>(low - (by + 1) / 2);
+    high = base::Saturate<int>(high + by / 2);
+  };
+  if (w > h) extend(w - h, rect.top, rect.bottom);
+  if (h > w) extend(h - w, rect.left, rect.right);
+  return rect;
+}
+
+void Require(bool holds, const char* condition, int code) {
+  if (!holds) throw core::CV_Common_Exception(condition, code);
+}
+
+}  // namespace
+
+void AlignerBase::GetFaceRects(PointSets points, cv_rect_t* const* rects, int count, int width, int height) {
+  for (int i = 0; i < count; ++i) {
+    float left = static_cast<float>(width - 1), top = static_cast<float>(height - 1), right = 0, bottom = 0;
+    for (const Point3f& point : *points[i]) {
+      left = std::min(left, point.x), right = std::max(right, point.x);
+      top = std::min(top, point.y), bottom = std::max(bottom, point.y);
+    }
+    const float extra = (right - left - (bottom - top)) / 2;  // of the width over the height, on each side
+    if (extra > 0) top -= extra, bottom += extra;
+    if (extra < 0) left += extra, right -= extra;
+    if (points[i]->size() <= 21) {
+      const float margin_x = 0.25f * (right - left), margin_y = 0.25f * (bottom - top);
+      left -= margin_x, right += margin_x, top -= margin_y, bottom += margin_y;
+    }
+    using base::Saturate;
+    *rects[i] = {Saturate<int>(left), Saturate<int>(top), Saturate<int>(right), Saturate<int>(bottom)};
+  }
+}
+
+void TransformPoints3(const float m[9], std::vector<Point3f>& points) {
+  for (Point3f& point : points) {
+    const auto [x, y, z] = point;
+    const float w = m[6] * x + m[7] * y + m[8];
+    point = {(m[0] * x + m[1] * y + m[2]) / w, (m[3] * x + m[4] * y + m[5]) / w, z};
+  }
+}
+
+void NetworkAligner::LoadAlignNetwork(protector::ModelLoader& loader) {
+  network_ = LoadNetwork(loader, "align");
+  Require(network_ != nullptr, "", CV_E_MODEL_FAILED);
+  const auto input = network_->GetInputDimension(0);
+  channels_ = input[1], height_ = input[2], width_ = input[3];
+  Require((channels_ == 1 || channels_ == 3) && height_ > 0 && width_ > 0, "", CV_E_MODEL_FAILED);
+  points_count_ = network_->GetOutputDimension(0)[1] / 2;
+}
+
+// `crop(view, transforms)` fills the input for all faces.
+template <class Crop>
+void NetworkAligner::Run(const cv_image_t* image, int count, landmarks_result** results, Transforms transforms,
+                         Crop crop) {
+  std::unique_ptr<float[]> input;
+  const int code = VisitImage(image, [&](const auto& view) { input = crop(view, transforms.data()); });
+  Require(code == CV_OK, "the aligner cannot read this image", code);
+  if (count == 0) return;
+  Decode(input.get(), count, results);
+  MapResultsToImage(transforms, results);
+}
+
+void NetworkAligner::AlignBatch(const cv_image_t* image, const std::vector<cv_rect_t>& rects,
+                                landmarks_result** results, int rotation) {
+  Require(rotation == 0 || rotation == 90 || rotation == 180 || rotation == 270, "rotation", CV_E_INVALID_ARGUMENT);
+  std::vector<cv_rect_t> squares(rects.size());
+  std::transform(rects.begin(), rects.end(), squares.begin(), MakeSquare);
+  Run(image, static_cast<int>(rects.size()), results, Transforms(rects.size()), [&](const auto& view, auto* pairs) {
+    return fast_align_getZscore_batch_deep(view, squares, width_, height_, channels_, pairs, rotation, normalize_,
+                                           norm_mean_, norm_std_, interpolate_, crop_ratio_);
+  });
+}
+
+void NetworkAligner::Align(const cv_image_t* image, landmarks_result** results, int count) {
+  std::vector<std::vector<Point3f>> previous(count);
+  Transforms transforms(count);
+  for (int i = 0; i < count; ++i) {
+    previous[i].swap(results[i]->points);
+    transforms[i] = PreviousTransform(*results[i]);
+  }
+  Run(image, count, results, std::move(transforms), [&](const auto& view, auto* pairs) {
+    return fast_align_getZscore_meanpose(view, previous, mean_pose_, width_, height_, channels_, pairs, true,
+                                         normalize_, norm_mean_, norm_std_, interpolate_, transform_threshold_);
+  });
+}
+
+void NetworkAligner::AlignRotatedRects(const cv_image_t* image, const std::vector<cv_rect_t>& rects,
+                                       const std::vector<float>& degrees, landmarks_result** results) {
+  Require(rects.size() == degrees.size(), "rects.size() == degrees.size()", CV_E_INVALID_ARGUMENT);
+  Require(width_ == height_, "input_w == input_h", CV_E_OPERATION_FAILED);
+  Run(image, static_cast<int>(rects.size()), results, Transforms(rects.size()), [&](const auto& view, auto* pairs) {
+    return CropFacePatches(view, rects, degrees, width_, height_, channels_, pairs, normalize_, norm_mean_, norm_std_,
+                           interpolate_, crop_ratio_);
+  });
+}
+
+}  // namespace kvsdk

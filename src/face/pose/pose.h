@@ -1,0 +1,42 @@
+// Head pose from landmarks.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "cv_face.h"
+#include "sdk_framework/geometry.h"
+#include "sdk_model/model.h"
+#include "sdk_model/model_loader.h"
+
+namespace posesdk {
+
+inline constexpr cv_result_t kUnsupportedPointCount = static_cast<cv_result_t>(0x81a10001);
+
+class PoseBase {
+ public:
+  virtual ~PoseBase() = default;
+  // False when the package does not serve.
+  virtual bool Init(protector::ModelLoader& package) = 0;
+  // Leaves the pose as it was after any code but 0.
+  virtual cv_result_t GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) = 0;
+};
+
+// Fits the face onto a mean face; a network then tells the angles from how the points differ.
+class Pose_106 final : public PoseBase {
+ public:
+  bool Init(protector::ModelLoader& package) override;
+  cv_result_t GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) override;
+
+ private:
+  std::unique_ptr<protector::CaffeModel> model_;
+  std::vector<imgbase::Point_<float>> mean_pose_;
+};
+
+}  // namespace posesdk
+
+// The estimator of the detector and tracker handles as flat functions.
+int cv_face_calcpose_cnn_create(protector::ModelLoader* package, posesdk::PoseBase** estimator);
+cv_result_t cv_face_calcpose_get_pose(posesdk::PoseBase* estimator, const cv_point2_t* points, int count,
+                                      cv_pose_t* pose);
+void cv_face_calcpose_destroy(posesdk::PoseBase* estimator);

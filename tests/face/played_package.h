@@ -1,0 +1,37 @@
+// A model package whose network is played by the test.
+#pragma once
+
+#include <string>
+
+#include "face/detect/fake_net.h"
+#include "sdk_model/packages.h"
+
+// Takes an input of `side` x `side` pixels; its outputs have these numbers of values per face.
+class PlayedNet : public FakeNet {
+ public:
+  PlayedNet(int channels, int side, std::vector<int> outputs, std::function<Blobs(FakeNet&, const Blobs&)> run)
+      : FakeNet(std::move(run)), input_{1, channels, side, side}, outputs_(std::move(outputs)) {}
+
+  bool Init(protector::TarModelResource&, const std::string&, cv_model_net_config_t) override { return true; }
+  shape_t GetInputDimension(int) override { return input_; }
+  shape_t GetOutputDimension(int i) override { return {1, outputs_.at(i), 1, 1}; }
+
+ private:
+  shape_t input_;
+  std::vector<int> outputs_;
+};
+
+// `settings` is the JSON text of the entry `entry`.
+inline std::unique_ptr<protector::ModelLoader> PlayedPackage(const std::string& entry, const std::string& settings,
+                                                             const std::string& net,
+                                                             std::function<protector::CaffeModel*()> network) {
+  constexpr int kTestEngine = 99;
+  kv_model::ModelMeta meta;
+  meta.set_name("T");
+  AddEntry(&meta, entry.c_str(), kv_model::CUSTOM, {"settings.json"});
+  AddEntry(&meta, net.c_str(), kv_model::CAFFE, {"net"});
+  auto loader = Open(protector::WriteTar({{"meta.conf", ToBytes(meta)}, {"settings.json", ToBytes(settings)}}));
+  protector::ModelKindRegistry::Instance().Register(kTestEngine, std::move(network));
+  loader->SetNetConfig(net, {kTestEngine, nullptr});
+  return loader;
+}
