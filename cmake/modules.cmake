@@ -6,12 +6,15 @@ function(cvface_module folder)
   set_property(GLOBAL APPEND PROPERTY CVFACE_MODULES ${name})
 endfunction()
 
-# cvface_test(NAME SOURCE... [LABELS LABEL...]): a GoogleTest program over the internal names of the library.
-# The label "threads" puts it into the thread sanitizer's run as well.
+# cvface_test(NAME SOURCE... [PACKAGES] [LABELS LABEL...]): a GoogleTest program over the internal names of the library.
+# PACKAGES gives it the built-in model packages. The label "threads" puts it into the thread sanitizer's run as well.
 function(cvface_test name)
-  cmake_parse_arguments(ARG "" "" "LABELS" ${ARGN})
+  cmake_parse_arguments(ARG "PACKAGES" "" "LABELS" ${ARGN})
   add_executable(test_${name} ${ARG_UNPARSED_ARGUMENTS})
   target_link_libraries(test_${name} PRIVATE cvface_internal GTest::gmock_main)
+  if(ARG_PACKAGES)
+    target_link_libraries(test_${name} PRIVATE cvface_packages)
+  endif()
   target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
   add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
   set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600)

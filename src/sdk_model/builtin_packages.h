@@ -3,6 +3,11 @@
 
 #include <cstdint>
 
+extern "C" const uint8_t cvface_detector_begin[], cvface_detector_end[], cvface_fast_detector_begin[],
+    cvface_fast_detector_end[], cvface_aligner_106_begin[], cvface_aligner_106_end[], cvface_aligner_21_begin[],
+    cvface_aligner_21_end[], cvface_aligner_282_begin[], cvface_aligner_282_end[], cvface_template_begin[],
+    cvface_template_end[], cvface_pose_begin[], cvface_pose_end[];
+
 namespace protector {
 
 struct BuiltinPackage {
@@ -10,13 +15,13 @@ struct BuiltinPackage {
   const uint8_t* end;
 };
 
-inline constexpr BuiltinPackage kDetectorPackage{};
-inline constexpr BuiltinPackage kFastDetectorPackage{};
-inline constexpr BuiltinPackage kAligner106Package{};
-inline constexpr BuiltinPackage kAligner21Package{};
-inline constexpr BuiltinPackage kAligner282Package{};
-inline constexpr BuiltinPackage kTemplatePackage{};
-inline constexpr BuiltinPackage kPosePackage{};
+inline constexpr BuiltinPackage kDetectorPackage{cvface_detector_begin, cvface_detector_end};
+inline constexpr BuiltinPackage kFastDetectorPackage{cvface_fast_detector_begin, cvface_fast_detector_end};
+inline constexpr BuiltinPackage kAligner106Package{cvface_aligner_106_begin, cvface_aligner_106_end};
+inline constexpr BuiltinPackage kAligner21Package{cvface_aligner_21_begin, cvface_aligner_21_end};
+inline constexpr BuiltinPackage kAligner282Package{cvface_aligner_282_begin, cvface_aligner_282_end};
+inline constexpr BuiltinPackage kTemplatePackage{cvface_template_begin, cvface_template_end};
+inline constexpr BuiltinPackage kPosePackage{cvface_pose_begin, cvface_pose_end};
 inline constexpr BuiltinPackage kIrisPackage{};
 
 }  // namespace protector
