@@ -7,6 +7,8 @@
 #include "base/errors.h"
 #include "cimage/image.h"
 #include "fastcv/geometry.h"
+#include "sdk_framework/geometry.h"
+#include "sdk_framework/warp.h"
 
 namespace {
 
@@ -29,17 +31,25 @@ bool IsPackedPairs(const cv_image_t* image) {
 
 int CountOf(const cv_image_t* image) { return image->count == 0 ? 1 : image->count; }
 
-// Runs an operation of the framework and turns what it throws into a code.
-template <class Operation>
-int Run(const cv_image_t* src, const cv_image_t* dst, Operation operation) {
+// Turns what `body` throws into a code.
+template <class Body>
+int Run(Body body) {
   try {
-    const sdk_cv::IMat in = cv_image_to_imat(src);
-    sdk_cv::IMat out = cv_image_to_imat(dst);
-    operation(in, out);
+    body();
     return CV_OK;
   } catch (...) {
     return kvsdk::core::ResultOfException(CV_E_OPERATION_FAILED);
   }
+}
+
+// Runs an operation of the framework.
+template <class Operation>
+int Run(const cv_image_t* src, const cv_image_t* dst, Operation operation) {
+  return Run([&] {
+    const sdk_cv::IMat in = cv_image_to_imat(src);
+    sdk_cv::IMat out = cv_image_to_imat(dst);
+    operation(in, out);
+  });
 }
 
 // The brightness at two ranks of a 16-bit image becomes 0 and 255. Rows are `stride` bytes apart.
@@ -66,6 +76,17 @@ void StretchGray16(const uint8_t* src, ptrdiff_t src_stride, uint8_t* dst, ptrdi
       const int v = value(x, y);
       dst[y * dst_stride + x] = v <= low ? 0 : v >= high ? 255 : (v - low) * 255 / (high - low);
     }
+  }
+}
+
+template <class Pixel>
+void WarpImages(const cv_image_t* src, const cv_image_t* dst, const float* matrix, int border_mode) {
+  const auto view = [](const cv_image_t* image, int i) {
+    return imgbase::ImageRefOf<Pixel>(cv_image_get_data(image, i), image->width, image->height, image->stride);
+  };
+  for (int i = 0; i < CountOf(src); ++i) {
+    auto out = view(dst, i);
+    imgbase::WarpPerspectiveBilinear<Pixel>(view(src, i), out, matrix, border_mode);
   }
 }
 
@@ -126,6 +147,65 @@ int cv_common_image_flip(cv_image_t* image) {
   if (!image || !image->data) return CV_E_INVALID_ARGUMENT;
   if (IsPackedPairs(image)) return CV_E_INVALID_PIXEL_FORMAT;
   return Run(image, image, [](const sdk_cv::IMat&, sdk_cv::IMat& out) { sdk_cv::Flip(out, true); });
+}
+
+int cv_common_warp_image_by_points(const cv_image_t* src, const float* src_points, int n, const float* ref_points,
+                                   cv_image_t* dst, int border_mode) {
+  if (!HavePixels(src, dst) || !src_points || !ref_points || n < 1 || !OnCpu(src, dst) || !BatchesFit(src, dst) ||
+      border_mode < 0 || border_mode > 2) {
+    return CV_E_INVALID_ARGUMENT;
+  }
+  const auto format = static_cast<cv_pixel_format>(dst->pixel_format);
+  const bool colour = format == CV_PIX_FMT_BGR888 || format == CV_PIX_FMT_RGBA8888;
+  const bool gray = format == CV_PIX_FMT_GRAY8 && src->pixel_format == CV_PIX_FMT_GRAY8;
+  if (!colour && !gray) return CV_E_INVALID_ARGUMENT;
+  if (const int code = ExamineImage(src)) return code;
+  if (const int code = ExamineImage(dst)) return code;
+
+  ImagePtr converted;
+  if (src->pixel_format != dst->pixel_format) {
+    cv_image_t* image = nullptr;
+    if (const int code = cv_image_allocate_ex(src->count, src->width, src->height, 0, format, CV_DEVICE_CPU, &image)) {
+      return code;
+    }
+    converted.reset(image);
+    if (const int code = cv_common_color_convert(src, image)) return code;
+    src = image;
+  }
+  return Run([&] {
+    const auto points = [n](const float* xy) {
+      std::vector<imgbase::Point_<float>> points;
+      for (int i = 0; i < n; ++i) points.push_back({xy[2 * i], xy[2 * i + 1]});
+      return points;
+    };
+    float matrix[3][3];
+    imgbase::AffineImage::getRigidTransform(points(src_points), points(ref_points), matrix);
+    const auto warp = format == CV_PIX_FMT_GRAY8    ? WarpImages<uint8_t>
+                      : format == CV_PIX_FMT_BGR888 ? WarpImages<imgbase::Pixel_BGR_888>
+                                                    : WarpImages<imgbase::Pixel_RGBA_8888>;
+    warp(src, dst, matrix[0], border_mode);
+  });
+}
+
+int cv_common_crop_face_by_points(const cv_image_t* src, const float* points, int point_count, cv_image_t** out,
+                                  int border_mode) {
+  if (!src || !points || !out || (point_count != 21 && point_count != 106)) return CV_E_INVALID_ARGUMENT;
+  // Landmarks of the left eye, the right eye, and the two corners of the mouth.
+  constexpr int k21[] = {16, 17, 19, 20}, k106[] = {104, 105, 84, 90};
+  constexpr int kWidth = 178, kHeight = 218;
+  constexpr float kTemplate[] = {70.745f, 112.f, 108.237f, 112.f, 89.4324f, 153.514f};
+  const int* at = point_count == 21 ? k21 : k106;
+  const float eyes_and_mouth[] = {points[2 * at[0]],
+                                  points[2 * at[0] + 1],
+                                  points[2 * at[1]],
+                                  points[2 * at[1] + 1],
+                                  (points[2 * at[2]] + points[2 * at[3]]) * 0.5f,
+                                  (points[2 * at[2] + 1] + points[2 * at[3] + 1]) * 0.5f};
+  const bool keeps_format = src->pixel_format == CV_PIX_FMT_GRAY8 || src->pixel_format == CV_PIX_FMT_RGBA8888;
+  const auto format = keeps_format ? static_cast<cv_pixel_format>(src->pixel_format) : CV_PIX_FMT_BGR888;
+  *out = nullptr;
+  if (const int code = cv_image_allocate_ex(src->count, kWidth, kHeight, 0, format, CV_DEVICE_CPU, out)) return code;
+  return cv_common_warp_image_by_points(src, eyes_and_mouth, 3, kTemplate, *out, border_mode);
 }
 
 int cv_common_image_histogram_equalization(const cv_image_t* src, cv_image_t* dst) {

@@ -25,7 +25,8 @@ template <class Key, class... Args>
 using Table = std::span<const EngineFunction<Key, Args...>>;
 
 using FormatPair = std::pair<PixelFormat, PixelFormat>;  // input, output
-using WarpTable = Table<FormatPair, const Matx<float, 3, 3>&, InterpType, BorderMode, const Vec<double, 4>&>;
+using WarpFunction =
+    EngineFunction<FormatPair, const Matx<float, 3, 3>&, InterpType, BorderMode, const Vec<double, 4>&>;
 
 struct ImageEngine {
   std::string name;
@@ -38,7 +39,7 @@ struct ImageEngine {
   Table<PixelFormat, int> rotate{};     // degree
   Table<PixelFormat, bool> flip{};      // left and right exchanged, else top and bottom{}; `in` and `out` are one image
   Table<FormatPair> cvt{};
-  WarpTable warp_affine{}, warp_perspective{};  // matrix from output to input, border value
+  std::span<const WarpFunction> warp_affine{}, warp_perspective{};  // matrix from output to input, border value
   Table<std::pair<DataLayout, DataLayout>> cvt_layout{};
   Table<std::pair<ElementType, ElementType>> cvt_type{};
   Table<ElementType, const Vec<double, 4>&, const Vec<double, 4>&> normalize{};  // mean, deviation

@@ -6,6 +6,8 @@
 #include "imgcore/pixel.h"
 #include "sdk_cv/internal_engine.h"
 #include "sdk_cv/planes.h"
+#include "sdk_framework/convert.h"
+#include "sdk_framework/map_pixels.h"
 
 namespace sdk_cv {
 namespace {
@@ -97,7 +99,78 @@ int ConvertPixels(const IMat& in, IMat& out) {
   return 0;
 }
 
+template <class Pixel>
+int ColourToGray(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    auto gray = ViewOf<uint8_t>(out, i);
+    imgbase::MapPixels(ViewOf<Pixel>(in, i), gray, [](const Pixel& p) {
+      return static_cast<uint8_t>((1868 * p.b + 9617 * p.g + 4899 * p.r + 8192) >> 14);
+    });
+  }
+  return 0;
+}
+
+template <class Pixel>
+int GrayToColour(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    auto colour = ViewOf<Pixel>(out, i);
+    imgbase::MapPixels(ViewOf<uint8_t>(in, i), colour, [](uint8_t gray) {
+      if constexpr (sizeof(Pixel) == 4) {
+        return Pixel{gray, gray, gray, 255};
+      } else {
+        return Pixel{gray, gray, gray};
+      }
+    });
+  }
+  return 0;
+}
+
+// Between colour and 4:2:0, by the conversions of sdk_framework/.
+template <class Pixel, bool (*kEncode)(const imgbase::CImageRef<Pixel>&, uint8_t*)>
+int Encode(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  CheckEvenSizes(in, out);
+  bool done = true;
+  for (int i = 0; i < in.Number(); ++i) done = done && kEncode(ViewOf<Pixel>(in, i), out.Data(i));
+  return !done;
+}
+
+template <class Pixel, bool (*kDecode)(const uint8_t*, imgbase::CImageRef<Pixel>&)>
+int Decode(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  CheckEvenSizes(in, out);
+  bool done = true;
+  for (int i = 0; i < in.Number(); ++i) {
+    auto colour = ViewOf<Pixel>(out, i);
+    done = done && kDecode(in.Data(i), colour);
+  }
+  return !done;
+}
+
+using Bgr888 = imgbase::Pixel_BGR_888;
+using Bgra8888 = imgbase::Pixel_BGRA_8888;
+
 constexpr EngineFunction<FormatPair> kCvt[] = {
+    {{{PIX_FMT_RGB24, PIX_FMT_GRAY8}}, ColourToGray<imgbase::Pixel_RGB_888>},
+    {{{PIX_FMT_RGBA, PIX_FMT_GRAY8}}, ColourToGray<imgbase::Pixel_RGBA_8888>},
+    {{{PIX_FMT_BGR24, PIX_FMT_GRAY8}}, ColourToGray<Bgr888>},
+    {{{PIX_FMT_BGRA, PIX_FMT_GRAY8}}, ColourToGray<Bgra8888>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_BGR24}}, GrayToColour<Bgr888>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_BGRA}}, GrayToColour<Bgra8888>},
+    {{{PIX_FMT_BGR24, PIX_FMT_YUV420P}}, Encode<Bgr888, imgbase::bgrImageToI420>},
+    {{{PIX_FMT_BGR24, PIX_FMT_NV12}}, Encode<Bgr888, imgbase::bgrImageToNV12>},
+    {{{PIX_FMT_BGR24, PIX_FMT_NV21}}, Encode<Bgr888, imgbase::bgrImageToNV21>},
+    {{{PIX_FMT_BGRA, PIX_FMT_YUV420P}}, Encode<Bgra8888, imgbase::bgraImageToI420>},
+    {{{PIX_FMT_BGRA, PIX_FMT_NV12}}, Encode<Bgra8888, imgbase::bgraImageToNV12>},
+    {{{PIX_FMT_BGRA, PIX_FMT_NV21}}, Encode<Bgra8888, imgbase::bgraImageToNV21>},
+    {{{PIX_FMT_YUV420P, PIX_FMT_BGR24}}, Decode<Bgr888, imgbase::i420ToBgrImage>},
+    {{{PIX_FMT_NV12, PIX_FMT_BGR24}}, Decode<Bgr888, imgbase::nv12ToBgrImage>},
+    {{{PIX_FMT_NV21, PIX_FMT_BGR24}}, Decode<Bgr888, imgbase::nv21ToBgrImage>},
+    {{{PIX_FMT_YUV420P, PIX_FMT_BGRA}}, Decode<Bgra8888, imgbase::i420ToBgraImage>},
+    {{{PIX_FMT_NV12, PIX_FMT_BGRA}}, Decode<Bgra8888, imgbase::nv12ToBgraImage>},
+    {{{PIX_FMT_NV21, PIX_FMT_BGRA}}, Decode<Bgra8888, imgbase::nv21ToBgraImage>},
     {{{PIX_FMT_BGR24, PIX_FMT_RGB565}}, ConvertPixels<Rgb, imgcore::Rgb565>},  // blue in the high bits
     {{{PIX_FMT_BGRA, PIX_FMT_BGR24}}, ConvertPixels<Bgra, Bgr>},
     {{{PIX_FMT_BGR24, PIX_FMT_BGRA}}, ConvertPixels<Bgr, Bgra>},

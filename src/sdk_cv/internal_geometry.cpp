@@ -1,9 +1,13 @@
-// The internal engine: crop, rotation and flip.
+// The internal engine: crop, rotation, flip, resize and warps.
 #include <cstring>
+#include <type_traits>
+#include <vector>
 
 #include "imgcore/transfer.h"
 #include "sdk_cv/internal_engine.h"
 #include "sdk_cv/planes.h"
+#include "sdk_framework/geometry.h"
+#include "sdk_framework/warp.h"
 
 namespace sdk_cv {
 namespace {
@@ -61,6 +65,48 @@ int Flip(const IMat&, IMat& image, bool horizontal) {
   });
 }
 
+// Samples at exact multiples of the scale, without a shift of half a pixel.
+int ResizeGray16(const IMat& in, IMat& out, InterpType interp) {
+  CheckContiguous(in, out);
+  base::Check(interp == INTERP_BILINEAR, "!\"unregistered interpolation method\"");
+  const auto corners = [](const IMat& m) {
+    const auto rows = static_cast<float>(m.Rows()), cols = static_cast<float>(m.Cols());
+    return std::vector<imgbase::Point_<float>>{{0, 0}, {0, rows}, {cols, 0}};
+  };
+  float matrix[9];
+  if (!imgbase::findAffineTransform(corners(out), corners(in), matrix)) return 1;
+  constexpr uint16_t kOutside = 32767;
+  for (int i = 0; i < in.Number(); ++i) {
+    auto view = ViewOf<uint16_t>(out, i);
+    imgbase::WarpPerspectiveBilinear<uint16_t>(ViewOf<uint16_t>(in, i), view, matrix, imgbase::kWarpConstant,
+                                               &kOutside);
+  }
+  return 0;
+}
+
+template <class In, class Out = In>
+int Warp(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType interp, BorderMode border_mode,
+         const Vec<double, 4>& border_value) {
+  base::Check(interp == INTERP_BILINEAR, "type == INTERP_BILINEAR");
+  CheckContiguous(in, out);
+  const auto border = border_mode == BORDER_REPLICATE     ? imgbase::kWarpReplicate
+                      : border_mode == BORDER_TRANSPARENT ? imgbase::kWarpZero
+                                                          : imgbase::kWarpConstant;
+  Out outside;
+  if constexpr (std::is_same_v<Out, float>) {
+    outside = static_cast<float>(border_value[0]);
+  } else {
+    uint8_t bytes[sizeof(Out)];
+    for (size_t c = 0; c < sizeof(Out); ++c) bytes[c] = LowByte(border_value[c]);
+    std::memcpy(&outside, bytes, sizeof(Out));
+  }
+  for (int i = 0; i < in.Number(); ++i) {
+    auto view = ViewOf<Out>(out, i);
+    imgbase::WarpPerspectiveBilinear<In, Out>(ViewOf<In>(in, i), view, matrix[0].data(), border, &outside);
+  }
+  return 0;
+}
+
 // All formats of whole pixels up to four bytes, and the 4:2:0 formats.
 constexpr std::initializer_list<PixelFormat> kMovable = {
     PIX_FMT_GRAY8, PIX_FMT_GRAY16, PIX_FMT_GRAYF32, PIX_FMT_BGR24,   PIX_FMT_RGB24, PIX_FMT_ARGB, PIX_FMT_RGBA,
@@ -68,6 +114,15 @@ constexpr std::initializer_list<PixelFormat> kMovable = {
 constexpr EngineFunction<PixelFormat, int, int> kCrop[] = {{kMovable, Crop}};
 constexpr EngineFunction<PixelFormat, int> kRotate[] = {{kMovable, Rotate}};
 constexpr EngineFunction<PixelFormat, bool> kFlip[] = {{kMovable, Flip}};
+constexpr EngineFunction<PixelFormat, InterpType> kResize[] = {{{PIX_FMT_GRAY16}, ResizeGray16}};
+constexpr WarpFunction kWarp[] = {
+    {{{PIX_FMT_GRAY8, PIX_FMT_GRAY8}}, Warp<uint8_t>},
+    {{{PIX_FMT_BGR24, PIX_FMT_BGR24}}, Warp<imgbase::Pixel_BGR_888>},
+    {{{PIX_FMT_RGB24, PIX_FMT_RGB24}}, Warp<imgbase::Pixel_RGB_888>},
+    {{{PIX_FMT_RGBA, PIX_FMT_RGBA}}, Warp<imgbase::Pixel_RGBA_8888>},
+    {{{PIX_FMT_BGRA, PIX_FMT_BGRA}}, Warp<imgbase::Pixel_BGRA_8888>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_GRAYF32}}, Warp<uint8_t, float>},
+};
 
 }  // namespace
 
@@ -75,6 +130,9 @@ void AddGeometryOperations(ImageEngine& engine) {
   engine.crop = kCrop;
   engine.rotate = kRotate;
   engine.flip = kFlip;
+  engine.resize = kResize;
+  engine.warp_affine = kWarp;
+  engine.warp_perspective = kWarp;
 }
 
 }  // namespace sdk_cv

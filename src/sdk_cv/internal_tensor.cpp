@@ -2,7 +2,6 @@
 #include <cmath>
 #include <type_traits>
 
-#include "base/numeric.h"
 #include "sdk_cv/internal_engine.h"
 #include "sdk_cv/planes.h"
 #include "sdk_cv/runs.h"
@@ -10,13 +9,13 @@
 namespace sdk_cv {
 namespace {
 
-// Byte to float, or float to byte: without rounding, and 300 becomes 44.
+// Between bytes and floats, without rounding.
 template <class In, class Out>
 int ConvertType(const IMat& in, IMat& out) {
   ForRuns<In, Out>(in, out, [](const In* from, Out* to, size_t count) {
     for (size_t i = 0; i < count; ++i) {
       if constexpr (std::is_same_v<In, float>) {
-        to[i] = static_cast<Out>(base::Saturate<uint32_t>(from[i]));
+        to[i] = LowByte(from[i]);
       } else {
         to[i] = from[i];
       }

@@ -1,7 +1,10 @@
 // What the engines share: conditions on both images, and the planes of an image in memory.
 #pragma once
 
+#include <concepts>
+
 #include "base/check.h"
+#include "base/numeric.h"
 #include "sdk_cv/formats.h"
 #include "sdk_cv/imat.h"
 
@@ -15,6 +18,9 @@ inline void CheckEvenSizes(const IMat& in, const IMat& out) {
   base::Check(in.Rows() % 2 == 0 && in.Cols() % 2 == 0 && out.Rows() % 2 == 0 && out.Cols() % 2 == 0,
               "in.Rows() % 2 == 0 && in.Cols() % 2 == 0 && out.Rows() % 2 == 0 && out.Cols() % 2 == 0");
 }
+
+// Of a number cut to an integer: 300 gives 44, negative numbers give 0.
+inline uint8_t LowByte(std::floating_point auto value) { return static_cast<uint8_t>(base::Saturate<uint32_t>(value)); }
 
 struct Plane {
   int rows, cols;

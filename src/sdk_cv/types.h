@@ -78,12 +78,13 @@ enum InterpType : int {
   INTERP_NEAREST_POINT,  // served by the portable engine alone
 };
 
-// 2, 3, 5 and 16 are valid as well; only the portable kernels give them a meaning.
+// 2, 3 and 5 are valid as well; only the portable kernels give them a meaning.
 enum BorderMode : int {
   BORDER_CONSTANT = 0,
   BORDER_REPLICATE = 1,
   BORDER_REFLECT_101 = 4,
   BORDER_DEFAULT = BORDER_REFLECT_101,
+  BORDER_TRANSPARENT = 16,
   BORDER_MAX = 17,
 };
 

@@ -73,12 +73,14 @@ void grayBufferToImage(const uint8_t* src, GrayView& dst) {
 bool bgrImageToI420(const BgrView& src, uint8_t* dst) { return Encode<Bgr, Chroma::kPlanes>(src, dst); }
 bool bgrImageToNV12(const BgrView& src, uint8_t* dst) { return Encode<Bgr, Chroma::kPairsUv>(src, dst); }
 bool bgrImageToNV21(const BgrView& src, uint8_t* dst) { return Encode<Bgr, Chroma::kPairsVu>(src, dst); }
+bool bgraImageToI420(const BgraView& src, uint8_t* dst) { return Encode<Bgra, Chroma::kPlanes>(src, dst); }
 bool bgraImageToNV12(const BgraView& src, uint8_t* dst) { return Encode<Bgra, Chroma::kPairsUv>(src, dst); }
 bool bgraImageToNV21(const BgraView& src, uint8_t* dst) { return Encode<Bgra, Chroma::kPairsVu>(src, dst); }
 
 bool i420ToBgrImage(const uint8_t* src, BgrView& dst) { return Decode<Bgr, Chroma::kPlanes>(src, dst); }
 bool nv12ToBgrImage(const uint8_t* src, BgrView& dst) { return Decode<Bgr, Chroma::kPairsUv>(src, dst); }
 bool nv21ToBgrImage(const uint8_t* src, BgrView& dst) { return Decode<Bgr, Chroma::kPairsVu>(src, dst); }
+bool i420ToBgraImage(const uint8_t* src, BgraView& dst) { return Decode<Bgra, Chroma::kPlanes>(src, dst); }
 bool nv12ToBgraImage(const uint8_t* src, BgraView& dst) { return Decode<Bgra, Chroma::kPairsUv>(src, dst); }
 bool nv21ToBgraImage(const uint8_t* src, BgraView& dst) { return Decode<Bgra, Chroma::kPairsVu>(src, dst); }
 bool nv12ToRgbaImage(const uint8_t* src, RgbaView& dst) { return Decode<Rgba, Chroma::kPairsUv>(src, dst); }

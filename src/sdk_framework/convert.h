@@ -29,12 +29,14 @@ void grayBufferToImage(const uint8_t* src, GrayView& dst);
 bool bgrImageToI420(const BgrView& src, uint8_t* dst);
 bool bgrImageToNV12(const BgrView& src, uint8_t* dst);
 bool bgrImageToNV21(const BgrView& src, uint8_t* dst);
+bool bgraImageToI420(const BgraView& src, uint8_t* dst);
 bool bgraImageToNV12(const BgraView& src, uint8_t* dst);
 bool bgraImageToNV21(const BgraView& src, uint8_t* dst);
 
 bool i420ToBgrImage(const uint8_t* src, BgrView& dst);
 bool nv12ToBgrImage(const uint8_t* src, BgrView& dst);
 bool nv21ToBgrImage(const uint8_t* src, BgrView& dst);
+bool i420ToBgraImage(const uint8_t* src, BgraView& dst);
 bool nv12ToBgraImage(const uint8_t* src, BgraView& dst);
 bool nv21ToBgraImage(const uint8_t* src, BgraView& dst);
 bool nv12ToRgbaImage(const uint8_t* src, RgbaView& dst);

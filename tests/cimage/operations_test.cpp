@@ -123,7 +123,7 @@ TEST(ImageFlip, ExchangesLeftAndRight) {
 TEST(ImageResize, ScalesEveryPlane) {
   for (const Format& format : kFormats) {
     for (auto method : {CV_IMAGE_RESIZE_BILINEAR, CV_IMAGE_RESIZE_AREA}) {
-      if (format.format == CV_PIX_FMT_GRAY16) continue;
+      if (format.format == CV_PIX_FMT_GRAY16 && method == CV_IMAGE_RESIZE_AREA) continue;
       TestImage in = Image(format, 8, 4), out = Image(format, 4, 2);
       std::fill(in.bytes.begin(), in.bytes.end(), 0x42);  // a pixel that RGB565 keeps as well
       ASSERT_EQ(cv_common_image_resize(&in, &out, method), CV_OK) << format.format;
@@ -158,4 +158,75 @@ TEST(HistogramEqualization, WorksInPlaceOnGray) {
   EXPECT_THAT(gray.bytes, testing::ElementsAre(0, 0, 9, 128, 255));
   EXPECT_EQ(cv_common_image_histogram_equalization(&nv21, &nv21), CV_E_INVALID_PIXEL_FORMAT);
   EXPECT_EQ(nv21.bytes, before.bytes);
+}
+
+TEST(WarpByPoints, CarriesPointsOntoTheirReferences) {
+  // A gray ramp, and three points whose references lie at twice the distance.
+  TestImage ramp = Image(kFormats[0], 12, 12), big = Image(kFormats[0], 24, 24), bgr = Image(kFormats[1], 24, 24);
+  for (int i = 0; i < 144; ++i) ramp.bytes[i] = static_cast<uint8_t>(10 * (i % 12));
+  const float points[] = {2, 2, 8, 2, 5, 7}, doubled[] = {4, 4, 16, 4, 10, 14};
+  ASSERT_EQ(cv_common_warp_image_by_points(&ramp, points, 3, doubled, &big, 1), CV_OK);
+  for (int x = 0; x < 20; ++x) EXPECT_NEAR(big.bytes[10 * 24 + x], 5 * x, 1);
+  EXPECT_EQ(big.bytes[10 * 24 + 23], 127);  // outside
+  ASSERT_EQ(cv_common_warp_image_by_points(&ramp, points, 3, doubled, &bgr, 0), CV_OK);
+  EXPECT_NEAR(bgr.bytes[(10 * 24 + 8) * 3 + 2], 40, 1);
+  EXPECT_EQ(bgr.bytes.back(), 0);
+
+  EXPECT_EQ(cv_common_warp_image_by_points(&bgr, points, 3, doubled, &big, 1), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_warp_image_by_points(&ramp, points, 0, doubled, &big, 1), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_warp_image_by_points(&ramp, points, 3, doubled, &big, 3), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_warp_image_by_points(&ramp, points, 3, doubled, &big, -1), CV_E_INVALID_ARGUMENT);
+}
+
+TEST(CropFace, PutsEyesAndMouthIntoTheTemplate) {
+  TestImage frame(CV_PIX_FMT_BGRA8888, 300, 300, Bytes(300 * 300 * 4, 20));
+  float points[2 * 21] = {};
+  const int eyes_and_mouth[][3] = {{16, 120, 110}, {17, 160, 110}, {19, 130, 155}, {20, 150, 155}};
+  for (const auto& [index, x, y] : eyes_and_mouth) {
+    points[2 * index] = static_cast<float>(x);
+    points[2 * index + 1] = static_cast<float>(y);
+  }
+  for (int y = 107; y < 114; ++y) {
+    for (int x = 117; x < 124; ++x) frame.bytes[4 * (300 * y + x)] = 250;  // a blue left eye
+  }
+  cv_image_t* out = nullptr;
+  EXPECT_EQ(cv_common_crop_face_by_points(&frame, points, 68, &out, 1), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(out, nullptr);
+  ASSERT_EQ(cv_common_crop_face_by_points(&frame, points, 21, &out, 1), CV_OK);
+  const ImagePtr face(out);
+  EXPECT_EQ(face->pixel_format, uint32_t{CV_PIX_FMT_BGR888});
+  EXPECT_EQ(face->width, 178);
+  EXPECT_EQ(face->height, 218);
+  EXPECT_EQ(cv_image_get_data(out, 0)[3 * (112 * 178 + 71)], 250);
+  EXPECT_EQ(cv_image_get_data(out, 0)[3 * (112 * 178 + 108)], 20);
+}
+
+// Which formats give which others, from GRAY8 to UYVY: a character for each destination.
+TEST(ColorConvert, ServesThesePairs) {
+  constexpr const char* kServed[] = {
+      // G Y N N B B R R G R A P G Y U
+      "11111111..1....",  // GRAY8
+      "11111111.......",  // YUV420P
+      "11111111.......",  // NV12
+      "11111111.......",  // NV21
+      "11111111.......",  // BGRA8888
+      "11111111.11....",  // BGR888
+      "11111111.......",  // RGBA8888
+      "11111111.......",  // RGB888
+      "1.......1......",  // GRAY16
+      "1....1...1.....",  // RGB565
+      "1....1....1....",  // ABGR8888
+      "...............",  // PIX64
+      "............1..",  // GRAYF32
+      "1....1.......1.",  // YUYV
+      "1....1........1",  // UYVY
+  };
+  for (int from = 0; from < 15; ++from) {
+    for (int to = 0; to < 15; ++to) {
+      const TestImage src(from, 2, 2, Bytes(32, 100));
+      TestImage dst(to, 2, 2, Bytes(32, 100));
+      EXPECT_EQ(cv_common_color_convert(&src, &dst), kServed[from][to] == '1' ? CV_OK : CV_E_INVALID_PIXEL_FORMAT)
+          << from << " to " << to;
+    }
+  }
 }

@@ -1,0 +1,105 @@
+// Results that belong to one of the engines.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+#include "base/check.h"
+#include "sdk_cv/engine.h"
+#include "sdk_cv/operations.h"
+
+using testing::ElementsAre;
+
+namespace sdk_cv {
+namespace {
+
+// Binds an operation to an engine.
+class Use {
+ public:
+  Use(const ImageEngine* Context::*setting, const ImageEngine& engine) : setting_(setting) {
+    Context::Instance().*setting_ = &engine;
+  }
+  ~Use() { Context::Instance().*setting_ = nullptr; }
+
+ private:
+  const ImageEngine* Context::*setting_;
+};
+
+template <class T>
+IMat Image(PixelFormat format, int rows, int cols, const std::vector<T>& values) {
+  IMat m(DEV_CPU, 1, rows, cols, format);
+  EXPECT_EQ(values.size() * sizeof(T), m.ByteSize());
+  std::memcpy(m.Data(), values.data(), m.ByteSize());
+  return m;
+}
+
+template <class T>
+std::vector<T> Values(const IMat& m) {
+  return {m.Data<T>(), m.Data<T>() + m.ByteSize() / sizeof(T)};
+}
+
+constexpr Matrix3x3 kIdentity{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+
+TEST(InternalEngine, WeighsGrayInFourteenBits) {
+  const std::vector<uint8_t> rgb{255, 255, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128};
+  EXPECT_THAT(Values<uint8_t>(CvtColor(Image(PIX_FMT_RGB24, 2, 3, rgb), PIX_FMT_GRAY8)),
+              ElementsAre(255, 0, 76, 150, 29, 128));
+  const Use internal(&Context::engine_cvt, InternalCpuEngine());
+  EXPECT_THAT(Values<uint8_t>(CvtColor(Image<uint8_t>(PIX_FMT_GRAY8, 1, 2, {7, 9}), PIX_FMT_BGRA)),
+              ElementsAre(7, 7, 7, 255, 9, 9, 9, 255));
+  EXPECT_THROW(CvtColor(Image<uint8_t>(PIX_FMT_RGB565, 1, 1, {0, 0}), PIX_FMT_BGR24), base::ImageError);
+}
+
+TEST(InternalEngine, EncodesChromaFromTheMean) {
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 2, 2, {255, 0, 0, 0, 0, 0, 0, 0, 0, 255, 0, 0});
+  const Use internal(&Context::engine_cvt, InternalCpuEngine());
+  // Blue 127: 112 * 127 and -26 * 127, in 256ths, around 128.
+  EXPECT_THAT(Values<uint8_t>(CvtColor(bgr, PIX_FMT_NV12)), ElementsAre(29, 0, 0, 29, 184, 115));
+  EXPECT_THAT(Values<uint8_t>(CvtColor(bgr, PIX_FMT_NV21)), ElementsAre(29, 0, 0, 29, 115, 184));
+}
+
+TEST(InternalEngine, ResizesGray16WithoutAShift) {
+  std::vector<uint16_t> values;
+  for (uint16_t i = 0; i < 16; ++i) values.push_back(1000 * i);
+  const IMat gray = Image(PIX_FMT_GRAY16, 4, 4, values);
+  EXPECT_THAT(Values<uint16_t>(Resize(gray, 2, 2, INTERP_BILINEAR)), ElementsAre(0, 2000, 8000, 10000));
+  EXPECT_THAT(Values<uint16_t>(Resize(gray, 4, 2, INTERP_BILINEAR)),
+              ElementsAre(0, 1000, 2000, 32767, 8000, 9000, 10000, 32767));  // the last column has no neighbour
+  EXPECT_THROW(Resize(gray, 2, 2, INTERP_AREA), base::ImageError);
+}
+
+TEST(InternalEngine, WarpsWithABorderOfLowBytes) {
+  const IMat pixel = Image<uint8_t>(PIX_FMT_RGBA, 1, 1, {1, 2, 3, 4});
+  const Matrix3x3 away{{{1, 0, 9}, {0, 1, 9}, {0, 0, 1}}};
+  const Use internal(&Context::engine_warp_perspective, InternalCpuEngine());
+  const auto warp = [&](BorderMode mode) {
+    return Values<uint8_t>(
+        WarpPerspective(pixel, away, {1, 1}, PIX_FMT_RGBA, INTERP_BILINEAR, mode, {300.0, -5.0, 7.9, 0}));
+  };
+  EXPECT_THAT(warp(BORDER_CONSTANT), ElementsAre(44, 0, 7, 0));
+  EXPECT_THAT(warp(BORDER_REPLICATE), ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(warp(BORDER_TRANSPARENT), ElementsAre(0, 0, 0, 0));
+  EXPECT_THROW(WarpPerspective(pixel, away, {1, 1}, PIX_FMT_RGBA, INTERP_AREA, BORDER_CONSTANT, {}), base::ImageError);
+
+  const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 2, 2, {10, 20, 30, 40});
+  EXPECT_THAT(Values<float>(WarpAffine(gray, {{{1, 0, 0.5f}, {0, 1, 0}, {0, 0, 1}}}, {2, 1}, PIX_FMT_GRAYF32,
+                                       INTERP_BILINEAR, BORDER_CONSTANT, {7.5})),
+              ElementsAre(15, 7.5f));
+}
+
+TEST(FastEngine, ResizesRgb565ThroughColours) {
+  const IMat red = Image<uint8_t>(PIX_FMT_RGB565, 2, 2, {0xF8, 0, 0xF8, 0, 0xF8, 0, 0xF8, 0});
+  EXPECT_THAT(Values<uint8_t>(Resize(red, 1, 1, INTERP_BILINEAR)), ElementsAre(0xF8, 0));
+  EXPECT_THAT(Values<uint8_t>(Resize(red, 1, 1, INTERP_AREA)), ElementsAre(0xF8, 0));
+}
+
+TEST(FastEngine, SplitsAndMergesPlanes) {
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 1, 2, {1, 2, 3, 4, 5, 6});
+  const IMat planes = CvtColor(bgr, PIX_FMT_BGRP24);
+  EXPECT_THAT(Values<uint8_t>(planes), ElementsAre(1, 4, 2, 5, 3, 6));
+  EXPECT_EQ(Values<uint8_t>(CvtColor(planes, PIX_FMT_BGR24)), Values<uint8_t>(bgr));
+}
+
+}  // namespace
+}  // namespace sdk_cv
