@@ -121,7 +121,7 @@ template <class T>
 struct PixelTraits;
 template <>
 struct PixelTraits<uint8_t> {
-  static constexpr int kFormat = CV_PIX_FMT_GRAY8, kB = 0, kG = 0, kR = 0;
+  static constexpr int kB = 0, kG = 0, kR = 0;
 };
 template <>
 struct PixelTraits<imgbase::Pixel_BGR_888> {
