@@ -83,11 +83,22 @@ namespace {
 template <class T>
 using ResizeKernel = void(int, int, int, const T*, int, int, int, T*);
 
+template <class Tin, class Tout, int C>
+Status TestResampling(const Mat& src, const Mat& dst) {
+  if (const Status status = TestDataThenHeaders(src, dst)) return status;
+  return HoldsPixels<Tin, C>(src) && HoldsPixels<Tout, C>(dst) && CanFill(src, dst) ? kOk : kInvalidArgument;
+}
+
+template <class Tin, class Tout, int C>
+Status TestWarp(const Mat& src, int interpolation, const Mat& dst) {
+  const Status status = TestResampling<Tin, Tout, C>(src, dst);
+  return status ? status : interpolation == 0 || interpolation == 1 ? kOk : kNotImplemented;
+}
+
 template <int C, class T>
 Status Resize(ResizeKernel<T>* kernel, const Mat& src, const Mat& dst) {
-  if (const Status status = TestDataThenHeaders(src, dst)) return status;
-  if (!HoldsPixels<T, C>(src) || !HoldsPixels<T, C>(dst) || !CanFill(src, dst)) return kInvalidArgument;
-  return Run(kernel, src, dst);
+  const Status status = TestResampling<T, T, C>(src, dst);
+  return status ? status : Run(kernel, src, dst);
 }
 
 // The kernels of a method for the planes of YUV images: of one channel, and of two.
@@ -225,6 +236,44 @@ Status ResizeArea_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const 
 }
 
 template <class T, int Cin, int Cout, int C>
+Status GaussianBlur(const Mat& src, const Mat& dst, int kernelSize, float sigma) {
+  if (const Status status = TestDataThenHeaders(src, dst)) return status;
+  if (kernelSize < 1) {
+    if (!(sigma > 0)) return kInvalidArgument;
+    kernelSize = sizeof(T) == 1 ? 7 : 9;
+  }
+  if (!SameSize(src, dst) || !HoldsPixels<T, C>(src) || !HoldsPixels<T, C>(dst)) return kInvalidArgument;
+  armGaussianBlur<T, Cin, Cout, C>(src.rows, src.cols, Stride<T>(src), Data<T>(src), kernelSize, sigma, Stride<T>(dst),
+                                   Data<T>(dst));
+  return kOk;
+}
+
+template <class T, int Cin, int Cout, int C>
+Status WarpAffine(const Mat& src, const float* matrix, int interpolation, const Mat& dst, int borderMode) {
+  if (const Status status = TestWarp<T, T, C>(src, interpolation, dst)) return status;
+  if (interpolation == 0) return Run(armWarpAffineNearestPoint<T, Cin, Cout, C>, src, dst, matrix);
+  return Run(armWarpAffineLinear<T, Cin, Cout, C>, src, dst, matrix, borderMode);
+}
+
+template <class Tin, class Tout, int Cin, int Cout, int C>
+Status WarpPespective(const Mat& src, const float* matrix, int interpolation, const Mat& dst, const float* border) {
+  if (const Status status = TestWarp<Tin, Tout, C>(src, interpolation, dst)) return status;
+  if (interpolation == 0) return Run(armWarpPespectiveNearestPoint<Tin, Tout, Cin, Cout, C>, src, dst, matrix);
+  return Run(WarpPerspectiveOnto<Tin, Tout, C>, src, dst, matrix, border);
+}
+
+Status WarpPespective_NV12(const Mat& src, const float* matrix, const Mat& dst) {
+  if (const Status status = TestDataThenHeaders(src, dst)) return status;
+  for (const Mat* image : {&src, &dst})
+    if (image->cols % 2 != 0 || image->rows % 3 != 0 || !HoldsPixels<uint8_t, 1>(*image)) return kInvalidArgument;
+  if (!CanFill(src, dst)) return kInvalidArgument;
+  return Run(armWarpPespectiveLinear_NV12<uint8_t>, src, dst, matrix);
+}
+Status WarpPespective_NV21(const Mat& src, const float* matrix, const Mat& dst) {
+  return WarpPespective_NV12(src, matrix, dst);
+}
+
+template <class T, int Cin, int Cout, int C>
 Status RotateNx90degree(const Mat& src, const Mat& dst, float angle) {
   if (const Status status = TestDataThenHeaders(src, dst)) return status;
   const int degree = QuarterTurn(angle, src.rows, src.cols, dst.rows, dst.cols);
@@ -283,6 +332,13 @@ Status EqualizeHist(const Mat& src, const Mat& dst) {
   template decltype(ResizeArea<T, C, T, C, C>) ResizeArea<T, C, T, C, C>;                 \
   template decltype(RotateNx90degree<T, C, C, C>) RotateNx90degree<T, C, C, C>;
 FOR_ALL_PIXELS(INTERLEAVED)
+
+#define FILTERS_AND_WARPS(T, C)                                         \
+  template decltype(GaussianBlur<T, C, C, C>) GaussianBlur<T, C, C, C>; \
+  template decltype(WarpAffine<T, C, C, C>) WarpAffine<T, C, C, C>;     \
+  template decltype(WarpPespective<T, T, C, C, C>) WarpPespective<T, T, C, C, C>;
+FOR_GRAY_AND_COLOUR_PIXELS(FILTERS_AND_WARPS)
+template decltype(WarpPespective<uint8_t, float, 1, 1, 1>) WarpPespective<uint8_t, float, 1, 1, 1>;
 
 #define PLANES(T, C)                                          \
   template decltype(MergeChannels<T, C>) MergeChannels<T, C>; \

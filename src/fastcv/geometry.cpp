@@ -4,21 +4,40 @@
 #include <cmath>
 #include <vector>
 
+#include "imgcore/blur.h"
 #include "imgcore/instances.h"
 #include "imgcore/resize.h"
+#include "imgcore/store.h"
 #include "imgcore/transfer.h"
+#include "imgcore/warp.h"
+#include "imgcore/yuv420.h"
 
 namespace QMT::fastcv {
 
+using imgcore::Border;
 using imgcore::Image;
 
 namespace {
 
-// Row `row` of the chroma of an I420 image: U, then V, two rows of half the width to a row of the buffer.
 template <class T>
-T* ChromaRow(Image<T> luma, int row) {
-  return luma.Row(luma.height + ptrdiff_t{row / 2}) + row % 2 * (luma.width / 2);
-}
+using StoreOf = std::conditional_t<std::is_same_v<T, float>, imgcore::AsIs, imgcore::Rounded>;
+
+// Positions far outside are brought near, and undefined ones to 0.
+struct NearPerspective {
+  const float* m;
+  float width, height;
+
+  void operator()(int x, int y, int count, imgcore::Positions* positions) const {
+    imgcore::Perspective{m}(x, y, count, positions);
+    const auto limit = [](float value, float size) { return std::clamp(value == value ? value : 0, -2.f, size); };
+    for (int i = 0; i < count; ++i) {
+      positions->x[i] = limit(positions->x[i], width);
+      positions->y[i] = limit(positions->y[i], height);
+    }
+  }
+};
+
+int LumaRows(int rows) { return static_cast<int>(int64_t{rows} * 2 / 3); }
 
 }  // namespace
 
@@ -47,9 +66,15 @@ void armResizeNearestPoint(int inHeight, int inWidth, int inStride, const Tin* i
 template <class Tin, int Cin, class Tout, int Cout, int C>
 void armResizeArea(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight, int outWidth, int outStride,
                    Tout* out) {
-  using Store = std::conditional_t<std::is_same_v<Tout, float>, imgcore::AsIs, imgcore::Rounded>;
   imgcore::ResizeArea(Image<const Tin>{inHeight, inWidth, inStride, in},
-                      Image<Tout>{outHeight, outWidth, outStride, out}, C, Store());
+                      Image<Tout>{outHeight, outWidth, outStride, out}, C, StoreOf<Tout>());
+}
+
+template <class T, int Cin, int Cout, int C>
+void armGaussianBlur(int height, int width, int inStride, const T* in, int kernelSize, float sigma, int outStride,
+                     T* out) {
+  imgcore::Blur(Image<const T>{height, width, inStride, in}, Image<T>{height, width, outStride, out}, C,
+                imgcore::GaussianKernel(kernelSize, sigma), imgcore::Mirror::kReflect101, StoreOf<T>());
 }
 
 template <class T, int Cin, int Cout, int C>
@@ -62,8 +87,8 @@ void armRotateNx90degree(int inHeight, int inWidth, int inStride, const T* in, i
 template <class T>
 void armRotateNx90degree_YUV420(int inHeight, int inWidth, int inStride, const T* in, int outHeight, int outWidth,
                                 int outStride, T* out, int degree, int layout) {
-  const Image<const T> luma{static_cast<int>(int64_t{inHeight} * 2 / 3), inWidth, inStride, in};
-  const Image<T> turned{static_cast<int>(int64_t{outHeight} * 2 / 3), outWidth, outStride, out};
+  const Image<const T> luma{LumaRows(inHeight), inWidth, inStride, in};
+  const Image<T> turned{LumaRows(outHeight), outWidth, outStride, out};
   const int height = luma.height / 2, width = inWidth / 2, turned_height = turned.height / 2,
             turned_width = outWidth / 2;
   if (luma.Empty() || turned.Empty()) return;
@@ -72,17 +97,18 @@ void armRotateNx90degree_YUV420(int inHeight, int inWidth, int inStride, const T
     imgcore::Rotate<2>(Image<const T>{height, width, inStride, luma.Row(luma.height)},
                        Image<T>{turned_height, turned_width, outStride, turned.Row(turned.height)}, degree);
   } else if (layout == 1) {
-    std::vector<T> from(size_t(height) * width), to(size_t(turned_height) * turned_width);
+    const auto from = imgcore::PlanesTwoToARow(luma.height, inWidth, inStride, in);
+    const auto to = imgcore::PlanesTwoToARow(turned.height, outWidth, outStride, out);
+    std::vector<T> plane(size_t(height) * width), result(size_t(turned_height) * turned_width);
     imgcore::Rotate<1>(luma, turned, degree);
-    for (int plane : {0, 1}) {
-      for (int y = 0; y < height; ++y)
-        std::copy_n(ChromaRow(luma, plane * height + y), width, &from[size_t(y) * width]);
+    for (const auto& [u_or_v, out_plane] : {std::pair{from.u, to.u}, std::pair{from.v, to.v}}) {
+      for (int y = 0; y < height; ++y) std::copy_n(u_or_v.Row(y), width, &plane[size_t(y) * width]);
       for (int y = 0; y < turned_height; ++y)
-        std::copy_n(ChromaRow(turned, plane * turned_height + y), turned_width, &to[size_t(y) * turned_width]);
-      imgcore::Rotate<1>(Image<const T>{height, width, width, from.data()},
-                         Image<T>{turned_height, turned_width, turned_width, to.data()}, degree);
+        std::copy_n(out_plane.Row(y), turned_width, &result[size_t(y) * turned_width]);
+      imgcore::Rotate<1>(Image<const T>{height, width, width, plane.data()},
+                         Image<T>{turned_height, turned_width, turned_width, result.data()}, degree);
       for (int y = 0; y < turned_height; ++y)
-        std::copy_n(&to[size_t(y) * turned_width], turned_width, ChromaRow(turned, plane * turned_height + y));
+        std::copy_n(&result[size_t(y) * turned_width], turned_width, out_plane.Row(y));
     }
   }
 }
@@ -95,6 +121,71 @@ void armMergeChannels(int height, int width, int inStride, const T* const* plane
 template <class T, int C>
 void armSplitChannels(int height, int width, int inStride, const T* in, int outStride, T* const* planes) {
   imgcore::Split<C>(Image<const T>{height, width, inStride, in}, outStride, planes);
+}
+
+template <class T, int Cin, int Cout, int C>
+void armWarpAffineNearestPoint(int inHeight, int inWidth, int inStride, const T* in, int outHeight, int outWidth,
+                               int outStride, T* out, const float* matrix) {
+  constexpr T kOutside[C] = {};
+  imgcore::WarpNearest<C>(Image<const T>{inHeight, inWidth, inStride, in},
+                          Image<T>{outHeight, outWidth, outStride, out}, imgcore::Affine<imgcore::NearestSteps>{matrix},
+                          Border::kConstant, kOutside);
+}
+
+template <class T, int Cin, int Cout, int C>
+void armWarpAffineLinear(int inHeight, int inWidth, int inStride, const T* in, int outHeight, int outWidth,
+                         int outStride, T* out, const float* matrix, int borderMode) {
+  using Part = std::conditional_t<std::is_same_v<T, float>, float, int32_t>;
+  using Blend = std::conditional_t<std::is_same_v<T, float>, imgcore::ShareBlend, imgcore::ByteShareBlend>;
+  constexpr Part kOutside[C] = {};
+  imgcore::WarpLinear<C, Part>(Image<const T>{inHeight, inWidth, inStride, in},
+                               Image<T>{outHeight, outWidth, outStride, out},
+                               imgcore::Affine<imgcore::LinearSteps>{matrix}, Blend(),
+                               borderMode == 5 ? Border::kTransparent : Border::kConstant, kOutside);
+}
+
+template <class Tin, class Tout, int Cin, int Cout, int C>
+void armWarpPespectiveNearestPoint(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight, int outWidth,
+                                   int outStride, Tout* out, const float* matrix) {
+  const NearPerspective source{matrix, static_cast<float>(inWidth), static_cast<float>(inHeight)};
+  imgcore::WarpNearest<C, Tin, Tout>({inHeight, inWidth, inStride, in}, {outHeight, outWidth, outStride, out},
+                                     imgcore::NearestTo<NearPerspective, imgcore::RoundToEven>{source, {}},
+                                     Border::kReplicate, nullptr);
+}
+
+template <class Tin, class Tout, int C>
+void WarpPerspectiveOnto(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight, int outWidth,
+                         int outStride, Tout* out, const float* matrix, const float* border) {
+  const NearPerspective source{matrix, static_cast<float>(inWidth), static_cast<float>(inHeight)};
+  imgcore::WarpLinear<C, float>(
+      Image<const Tin>{inHeight, inWidth, inStride, in}, Image<Tout>{outHeight, outWidth, outStride, out},
+      imgcore::Around<NearPerspective, imgcore::Floor>{source, {}}, imgcore::FusedBlend<StoreOf<Tout>>(),
+      border ? Border::kConstant : Border::kReplicate, border);
+}
+
+template <class Tin, class Tout, int Cin, int Cout, int C>
+void armWarpPespectiveLinear(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight, int outWidth,
+                             int outStride, Tout* out, const float* matrix) {
+  WarpPerspectiveOnto<Tin, Tout, C>(inHeight, inWidth, inStride, in, outHeight, outWidth, outStride, out, matrix,
+                                    nullptr);
+}
+
+template <class T>
+void armWarpPespectiveLinear_NV12(int inHeight, int inWidth, int inStride, const T* in, int outHeight, int outWidth,
+                                  int outStride, T* out, const float* matrix) {
+  const int inLuma = LumaRows(inHeight), outLuma = LumaRows(outHeight);
+  const float* m = matrix;
+  // A chroma pixel lies at half the position of its first luma pixel.
+  const float chroma[9] = {m[0], m[1], m[2] / 2, m[3], m[4], m[5] / 2, 2 * m[6], 2 * m[7], m[8]};
+  WarpPerspectiveOnto<T, T, 1>(inLuma, inWidth, inStride, in, outLuma, outWidth, outStride, out, matrix, nullptr);
+  WarpPerspectiveOnto<T, T, 2>(inLuma / 2, inWidth / 2, inStride, in + ptrdiff_t{inLuma} * inStride, outLuma / 2,
+                               outWidth / 2, outStride, out + ptrdiff_t{outLuma} * outStride, chroma, nullptr);
+}
+
+template <class T>
+void armWarpPespectiveLinear_NV21(int inHeight, int inWidth, int inStride, const T* in, int outHeight, int outWidth,
+                                  int outStride, T* out, const float* matrix) {
+  armWarpPespectiveLinear_NV12(inHeight, inWidth, inStride, in, outHeight, outWidth, outStride, out, matrix);
 }
 
 void armEqualizeHist(int height, int width, int inStride, const uint8_t* in, int outStride, uint8_t* out) {
@@ -130,11 +221,26 @@ void armEqualizeHist(int height, int width, int inStride, const uint8_t* in, int
   template decltype(armRotateNx90degree<T, C, C, C>) armRotateNx90degree<T, C, C, C>;
 FOR_ALL_PIXELS(INTERLEAVED)
 
+#define FILTERS_AND_WARPS(T, C)                                                                   \
+  template decltype(armGaussianBlur<T, C, C, C>) armGaussianBlur<T, C, C, C>;                     \
+  template decltype(armWarpAffineNearestPoint<T, C, C, C>) armWarpAffineNearestPoint<T, C, C, C>; \
+  template decltype(armWarpAffineLinear<T, C, C, C>) armWarpAffineLinear<T, C, C, C>;             \
+  PERSPECTIVE_WARPS(T, T, C)
+#define PERSPECTIVE_WARPS(Tin, Tout, C)                                                                       \
+  template decltype(armWarpPespectiveNearestPoint<Tin, Tout, C, C, C>)                                        \
+      armWarpPespectiveNearestPoint<Tin, Tout, C, C, C>;                                                      \
+  template decltype(armWarpPespectiveLinear<Tin, Tout, C, C, C>) armWarpPespectiveLinear<Tin, Tout, C, C, C>; \
+  template decltype(WarpPerspectiveOnto<Tin, Tout, C>) WarpPerspectiveOnto<Tin, Tout, C>;
+FOR_GRAY_AND_COLOUR_PIXELS(FILTERS_AND_WARPS)
+PERSPECTIVE_WARPS(uint8_t, float, 1)
+
 #define PLANES(T, C)                                                \
   template decltype(armMergeChannels<T, C>) armMergeChannels<T, C>; \
   template decltype(armSplitChannels<T, C>) armSplitChannels<T, C>;
 FOR_COLOUR_PIXELS(PLANES)
 
 template decltype(armRotateNx90degree_YUV420<uint8_t>) armRotateNx90degree_YUV420<uint8_t>;
+template decltype(armWarpPespectiveLinear_NV12<uint8_t>) armWarpPespectiveLinear_NV12<uint8_t>;
+template decltype(armWarpPespectiveLinear_NV21<uint8_t>) armWarpPespectiveLinear_NV21<uint8_t>;
 
 }  // namespace QMT::fastcv

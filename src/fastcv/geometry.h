@@ -26,6 +26,10 @@ CVFACE_EXPORT void armResizeNearestPoint(int inHeight, int inWidth, int inStride
 template <class Tin, int Cin, class Tout, int Cout, int C>
 void armResizeArea(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight, int outWidth, int outStride,
                    Tout* out);
+// C is 1, 3 or 4. `out` may be `in`.
+template <class T, int Cin, int Cout, int C>
+CVFACE_EXPORT void armGaussianBlur(int height, int width, int inStride, const T* in, int kernelSize, float sigma,
+                                   int outStride, T* out);
 template <class T, int Cin, int Cout, int C>
 CVFACE_EXPORT void armRotateNx90degree(int inHeight, int inWidth, int inStride, const T* in, int outHeight,
                                        int outWidth, int outStride, T* out, int degree);
@@ -38,6 +42,31 @@ template <class T, int C>
 void armMergeChannels(int height, int width, int inStride, const T* const* planes, int outStride, T* out);
 template <class T, int C>
 void armSplitChannels(int height, int width, int inStride, const T* in, int outStride, T* const* planes);
+// C is 1, 3 or 4. What lies outside the source is 0, or with border mode 5 leaves the output as it was.
+template <class T, int Cin, int Cout, int C>
+CVFACE_EXPORT void armWarpAffineNearestPoint(int inHeight, int inWidth, int inStride, const T* in, int outHeight,
+                                             int outWidth, int outStride, T* out, const float* matrix);
+template <class T, int Cin, int Cout, int C>
+CVFACE_EXPORT void armWarpAffineLinear(int inHeight, int inWidth, int inStride, const T* in, int outHeight,
+                                       int outWidth, int outStride, T* out, const float* matrix, int borderMode);
+// C is 1, 3 or 4; gray bytes can also become floats. What lies outside the source looks like its nearest pixel.
+template <class Tin, class Tout, int Cin, int Cout, int C>
+CVFACE_EXPORT void armWarpPespectiveNearestPoint(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight,
+                                                 int outWidth, int outStride, Tout* out, const float* matrix);
+template <class Tin, class Tout, int Cin, int Cout, int C>
+CVFACE_EXPORT void armWarpPespectiveLinear(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight,
+                                           int outWidth, int outStride, Tout* out, const float* matrix);
+// The same with a border value for each channel.
+template <class Tin, class Tout, int C>
+void WarpPerspectiveOnto(int inHeight, int inWidth, int inStride, const Tin* in, int outHeight, int outWidth,
+                         int outStride, Tout* out, const float* matrix, const float* border);
+// The heights count the chroma rows too.
+template <class T>
+void armWarpPespectiveLinear_NV12(int inHeight, int inWidth, int inStride, const T* in, int outHeight, int outWidth,
+                                  int outStride, T* out, const float* matrix);
+template <class T>
+void armWarpPespectiveLinear_NV21(int inHeight, int inWidth, int inStride, const T* in, int outHeight, int outWidth,
+                                  int outStride, T* out, const float* matrix);
 // `out` may be `in`.
 void armEqualizeHist(int height, int width, int inStride, const uint8_t* in, int outStride, uint8_t* out);
 
@@ -52,6 +81,16 @@ template <class Tin, int Cin, class Tout, int Cout, int C>
 Status ResizeNearestPoint(const Mat& src, const Mat& dst);
 template <class Tin, int Cin, class Tout, int Cout, int C>
 Status ResizeArea(const Mat& src, const Mat& dst);
+// A kernel size below 1 stands for one that suits sigma, which then has to be above 0.
+template <class T, int Cin, int Cout, int C>
+Status GaussianBlur(const Mat& src, const Mat& dst, int kernelSize, float sigma);
+// Interpolation 0 takes the nearest pixel, 1 is bilinear.
+template <class T, int Cin, int Cout, int C>
+Status WarpAffine(const Mat& src, const float* matrix, int interpolation, const Mat& dst, int borderMode);
+// With `border`, a value for each channel, bilinear warps show it outside the source.
+template <class Tin, class Tout, int Cin, int Cout, int C>
+Status WarpPespective(const Mat& src, const float* matrix, int interpolation, const Mat& dst,
+                      const float* border = nullptr);
 // Clockwise by 90, 180 or 270 degrees.
 template <class T, int Cin, int Cout, int C>
 Status RotateNx90degree(const Mat& src, const Mat& dst, float angle);
@@ -84,6 +123,8 @@ Status ResizeNearestPoint_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV
                                const Mat* dstV);
 Status ResizeArea_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
                        const Mat* dstV);
+Status WarpPespective_NV12(const Mat& src, const float* matrix, const Mat& dst);
+Status WarpPespective_NV21(const Mat& src, const float* matrix, const Mat& dst);
 Status RotateNx90degree_NV12(const Mat& src, const Mat* dst, float angle);
 Status RotateNx90degree_NV21(const Mat& src, const Mat* dst, float angle);
 Status RotateNx90degree_I420(const Mat& src, const Mat* dst, float angle);

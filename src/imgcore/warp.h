@@ -197,8 +197,14 @@ struct FusedBlend {
   }
 };
 
-// Blends with the parts of Shares, rounded to the nearest, halves up.
-struct ByteBlend {
+// Blends with the parts of Shares. Bytes are rounded to the nearest, halves up.
+struct ShareBlend {
+  float operator()(const float* parts, float p00, float p01, float p10, float p11) const {
+    const float upper = std::fma(parts[1], p01, std::fma(parts[0], p00, 0.f));
+    return std::fma(parts[3], p11, std::fma(parts[2], p10, upper)) * (1 / 1024.f);
+  }
+};
+struct ByteShareBlend {
   uint8_t operator()(const int32_t* parts, int p00, int p01, int p10, int p11) const {
     return static_cast<uint8_t>((parts[0] * p00 + parts[1] * p01 + parts[2] * p10 + parts[3] * p11 + 512) >> 10);
   }

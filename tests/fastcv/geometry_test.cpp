@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <functional>
 
 #include "imgcore/test_image.h"
 
@@ -172,6 +173,148 @@ TEST(FastGeometry, SplitsAndMergesChannels) {
   SweepPlanes<float, 4>();
 }
 
+template <class T, int C>
+void SweepBlur() {
+  for (int width : {1, 2, 9, 40})
+    for (int size : {2, 3, 9}) {
+      SCOPED_TRACE(testing::Message() << C << " channels, width " << width << ", kernel " << size);
+      TestImage<T> in(5, width, C, 1), out(5, width, C, 3);
+      in.FillRandomly();
+      ASSERT_EQ((GaussianBlur<T, C, C, C>(Header(in), Header(out), size, 1.2f)), kOk);
+      std::vector<double> taps;
+      for (int i = 0; i < size; ++i) taps.push_back(std::exp(-std::pow((i - (size - 1) / 2.0) / 1.2, 2) / 2));
+      const auto mirrored = [](int at, int length) {
+        while (length > 1 && (at < 0 || at >= length)) at = at < 0 ? -at : 2 * length - 2 - at;
+        return length > 1 ? at : 0;
+      };
+      for (int y = 0; y < 5; ++y)
+        for (int x = 0; x < width; ++x) {
+          double sum = 0, weights = 0;
+          for (int i = 0; i < size; ++i)
+            for (int j = 0; j < size; ++j) {
+              const double weight = taps[i] * taps[j];
+              sum += weight * in.At(mirrored(x - size / 2 + i, width), mirrored(y - size / 2 + j, 5), C - 1);
+              weights += weight;
+            }
+          ASSERT_NEAR(out.At(x, y, C - 1), sum / weights, sizeof(T) == 1 ? 1.01 : 0.001) << x << "," << y;
+        }
+      EXPECT_TRUE(out.GapsAreWhole());
+    }
+}
+
+TEST(FastGeometry, BlursWithMirroredBorders) {
+  SweepBlur<u8, 1>();
+  SweepBlur<u8, 3>();
+  SweepBlur<float, 1>();
+  SweepBlur<float, 4>();
+
+  const auto blur = [](Bytes values, int size, float sigma) {
+    const Mat image(1, static_cast<int>(values.size()), 1, 1, values.data());
+    EXPECT_EQ((GaussianBlur<u8, 1, 1, 1>(image, image, size, sigma)), kOk);  // in place
+    return values;
+  };
+  EXPECT_THAT(blur({10, 20}, 9, 0), ElementsAre(15, 15));
+  EXPECT_THAT(blur({255, 255, 255, 255}, 3, 1), ElementsAre(255, 255, 255, 255));
+  EXPECT_THAT(blur({10, 20, 40}, 4, 0.01f), ElementsAre(15, 15, 30));  // no tap in the middle
+  EXPECT_EQ(blur({0, 0, 0, 255, 0, 0, 0, 0}, 0, 1), blur({0, 0, 0, 255, 0, 0, 0, 0}, 7, 1));
+}
+
+constexpr float kHalfRight[9] = {1, 0, 0.5f, 0, 1, 0, 0, 0, 1};
+
+TEST(FastGeometry, WarpsKnownImages) {
+  const float no_depth[9] = {1, 0, 0, 0, 1, 0, 0, 0, 0}, turn[9] = {0, 1, 0, -1, 0, 1, 0, 0, 1};
+  const float border = 127;
+  TestImage<u8> in(2, 4);
+  in.Fill([](int x, int y, int) { return 10 * (4 * y + x + 1); });
+  const struct {
+    const char* name;
+    std::function<Status(const Mat&, const Mat&)> warp;
+    Bytes out;
+  } cases[] = {
+      {"affine",
+       [](auto& src, auto& dst) { return WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 1, dst, 0); },
+       {15, 25, 35, 20, 55, 65, 75, 40}},
+      {"affine, transparent",
+       [](auto& src, auto& dst) { return WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 1, dst, 5); },
+       {15, 25, 35, 1, 1, 1, 1, 1}},
+      {"affine, nearest",
+       [](auto& src, auto& dst) { return WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 0, dst, 0); },
+       {20, 30, 40, 0, 60, 70, 80, 0}},
+      {"perspective",
+       [](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, kHalfRight, 1, dst); },
+       {15, 25, 35, 40, 55, 65, 75, 80}},
+      {"perspective onto a border value",
+       [&](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, kHalfRight, 1, dst, &border); },
+       {15, 25, 35, 84, 55, 65, 75, 104}},
+      {"without depth",
+       [&](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, no_depth, 1, dst); },
+       {10, 40, 40, 40, 50, 80, 80, 80}},
+      {"nearest, halves to even",
+       [](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, kHalfRight, 0, dst); },
+       {10, 30, 30, 40, 50, 70, 70, 80}},
+      {"turned",
+       [&](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, turn, 1, dst); },
+       {50, 10, 10, 10, 60, 20, 20, 20}},
+  };
+  for (const auto& [name, warp, expected] : cases) {
+    TestImage<u8> out(2, 4);
+    out.Fill([](int, int, int) { return 1; });
+    ASSERT_EQ(warp(Header(in), Header(out)), kOk) << name;
+    EXPECT_EQ(out.values, expected) << name;
+  }
+  TestImage<float> floats(2, 4);
+  ASSERT_EQ((WarpPespective<u8, float, 1, 1, 1>(Header(in), kHalfRight, 1, Header(floats))), kOk);
+  EXPECT_THAT(floats.values, ElementsAre(15, 25, 35, 40, 55, 65, 75, 80));
+}
+
+// Colour pixels are blended in vectors; every channel has to come out as it does alone.
+template <class T, int C>
+void SweepWarps() {
+  const float m[9] = {0.8f, -0.3f, 5, 0.35f, 0.9f, -4, 0.002f, 0.001f, 1};
+  TestImage<T> in(30, 37, C, 2);
+  in.FillRandomly();
+  const std::function<Status(const Mat&, const Mat&, bool)> warps[] = {
+      [&](auto& src, auto& dst, bool alone) {
+        return alone ? WarpPespective<T, T, 1, 1, 1>(src, m, 1, dst) : WarpPespective<T, T, C, C, C>(src, m, 1, dst);
+      },
+      [&](auto& src, auto& dst, bool alone) {
+        return alone ? WarpPespective<T, T, 1, 1, 1>(src, m, 0, dst) : WarpPespective<T, T, C, C, C>(src, m, 0, dst);
+      },
+      [&](auto& src, auto& dst, bool alone) {
+        return alone ? WarpAffine<T, 1, 1, 1>(src, m, 1, dst, 0) : WarpAffine<T, C, C, C>(src, m, 1, dst, 0);
+      },
+  };
+  for (size_t i = 0; i < std::size(warps); ++i) {
+    SCOPED_TRACE(testing::Message() << "warp " << i << ", " << C << " channels");
+    TestImage<T> out(40, 45, C, 1);
+    ASSERT_EQ(warps[i](Header(in), Header(out), false), kOk);
+    for (int channel = 0; channel < C; ++channel) {
+      TestImage<T> plane(30, 37), result(40, 45);
+      plane.Fill([&](int x, int y, int) { return in.At(x, y, channel); });
+      ASSERT_EQ(warps[i](Header(plane), Header(result), true), kOk);
+      for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 45; ++x) ASSERT_EQ(out.At(x, y, channel), result.At(x, y)) << x << "," << y;
+    }
+    EXPECT_TRUE(out.GapsAreWhole());
+  }
+}
+
+TEST(FastGeometry, WarpsChannelsAlike) {
+  SweepWarps<u8, 3>();
+  SweepWarps<u8, 4>();
+  SweepWarps<float, 3>();
+}
+
+TEST(FastGeometry, WarpsChromaToHalfThePosition) {
+  const float m[9] = {1, 0, 0, 0, 1, 0, 0.5f, 0, 1};
+  TestImage<u8> in(6, 4), out(6, 4);
+  in.Fill([](int x, int y, int) { return y < 4 ? 50 : x % 2 ? 7 : x < 2 ? 100 : 200; });
+  ASSERT_EQ(WarpPespective_NV12(Header(in), m, Header(out)), kOk);
+  EXPECT_EQ(out.At(0, 4), 100);
+  EXPECT_EQ(out.At(2, 4), 150);
+  EXPECT_EQ(out.At(3, 5), 7);
+}
+
 TEST(FastGeometry, TurnsYuvImages) {
   Bytes nv = {1, 2, 3, 4, 5, 6, 7, 8, 10, 11, 20, 21}, turned(12);
   const Mat src(3, 4, 1, 1, nv.data()), dst(6, 2, 1, 1, turned.data());
@@ -256,6 +399,11 @@ TEST(FastGeometry, RefusesWhatDoesNotFit) {
       {"no quarter turn", rotate(src, src, 90.5f), kInvalidArgument},
       {"no angle", rotate(src, src, NAN), kInvalidArgument},
       {"histograms of two sizes", EqualizeHist(src, dst), kInvalidArgument},
+      {"blur without a size or sigma", GaussianBlur<u8, 1, 1, 1>(src, src, 0, 0), kInvalidArgument},
+      {"blur into another size", GaussianBlur<u8, 1, 1, 1>(src, dst, 3, 0), kInvalidArgument},
+      {"no such interpolation", WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 3, dst, 0), kNotImplemented},
+      {"warp without data", WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 3, no_data, 0), kNullPointer},
+      {"YUV of a strange height", WarpPespective_NV21(src, kHalfRight, src), kInvalidArgument},
       {"no output", ResizeLinear_NV12(src, nullptr), kNullPointer},
       {"odd luma height", ResizeLinear_NV12(src, &src), kInvalidArgument},
   };
