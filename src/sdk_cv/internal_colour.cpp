@@ -100,29 +100,25 @@ int ConvertPixels(const IMat& in, IMat& out) {
 }
 
 template <class Pixel>
-int ColourToGray(const IMat& in, IMat& out) {
-  CheckContiguous(in, out);
-  for (int i = 0; i < in.Number(); ++i) {
-    auto gray = ViewOf<uint8_t>(out, i);
-    imgbase::MapPixels(ViewOf<Pixel>(in, i), gray, [](const Pixel& p) {
-      return static_cast<uint8_t>((1868 * p.b + 9617 * p.g + 4899 * p.r + 8192) >> 14);
-    });
-  }
-  return 0;
+uint8_t ToGray(const Pixel& p) {
+  return static_cast<uint8_t>((1868 * p.b + 9617 * p.g + 4899 * p.r + 8192) >> 14);
 }
 
 template <class Pixel>
-int GrayToColour(const IMat& in, IMat& out) {
+Pixel FromGray(const uint8_t& gray) {
+  if constexpr (sizeof(Pixel) == 4) {
+    return {gray, gray, gray, 255};
+  } else {
+    return {gray, gray, gray};
+  }
+}
+
+template <class In, class Out, Out (*kMap)(const In&)>
+int MapImages(const IMat& in, IMat& out) {
   CheckContiguous(in, out);
   for (int i = 0; i < in.Number(); ++i) {
-    auto colour = ViewOf<Pixel>(out, i);
-    imgbase::MapPixels(ViewOf<uint8_t>(in, i), colour, [](uint8_t gray) {
-      if constexpr (sizeof(Pixel) == 4) {
-        return Pixel{gray, gray, gray, 255};
-      } else {
-        return Pixel{gray, gray, gray};
-      }
-    });
+    auto view = ViewOf<Out>(out, i);
+    imgbase::MapPixels(ViewOf<In>(in, i), view, kMap);
   }
   return 0;
 }
@@ -153,12 +149,12 @@ using Bgr888 = imgbase::Pixel_BGR_888;
 using Bgra8888 = imgbase::Pixel_BGRA_8888;
 
 constexpr EngineFunction<FormatPair> kCvt[] = {
-    {{{PIX_FMT_RGB24, PIX_FMT_GRAY8}}, ColourToGray<imgbase::Pixel_RGB_888>},
-    {{{PIX_FMT_RGBA, PIX_FMT_GRAY8}}, ColourToGray<imgbase::Pixel_RGBA_8888>},
-    {{{PIX_FMT_BGR24, PIX_FMT_GRAY8}}, ColourToGray<Bgr888>},
-    {{{PIX_FMT_BGRA, PIX_FMT_GRAY8}}, ColourToGray<Bgra8888>},
-    {{{PIX_FMT_GRAY8, PIX_FMT_BGR24}}, GrayToColour<Bgr888>},
-    {{{PIX_FMT_GRAY8, PIX_FMT_BGRA}}, GrayToColour<Bgra8888>},
+    {{{PIX_FMT_RGB24, PIX_FMT_GRAY8}}, MapImages<imgbase::Pixel_RGB_888, uint8_t, ToGray>},
+    {{{PIX_FMT_RGBA, PIX_FMT_GRAY8}}, MapImages<imgbase::Pixel_RGBA_8888, uint8_t, ToGray>},
+    {{{PIX_FMT_BGR24, PIX_FMT_GRAY8}}, MapImages<Bgr888, uint8_t, ToGray>},
+    {{{PIX_FMT_BGRA, PIX_FMT_GRAY8}}, MapImages<Bgra8888, uint8_t, ToGray>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_BGR24}}, MapImages<uint8_t, Bgr888, FromGray>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_BGRA}}, MapImages<uint8_t, Bgra8888, FromGray>},
     {{{PIX_FMT_BGR24, PIX_FMT_YUV420P}}, Encode<Bgr888, imgbase::bgrImageToI420>},
     {{{PIX_FMT_BGR24, PIX_FMT_NV12}}, Encode<Bgr888, imgbase::bgrImageToNV12>},
     {{{PIX_FMT_BGR24, PIX_FMT_NV21}}, Encode<Bgr888, imgbase::bgrImageToNV21>},
