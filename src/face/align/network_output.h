@@ -1,26 +1,12 @@
-// The outputs of a landmark network, face by face.
+// Points in the outputs of a landmark network.
 #pragma once
 
 #include <span>
 
 #include "face/common/landmarks.h"
 #include "face/common/outputs.h"
-#include "sdk_model/shadow_blob.h"
 
 namespace kvsdk {
-
-// Each face has its equal share of the values, at least `needed`.
-class FaceOutput {
- public:
-  FaceOutput(const protector::ShadowBlob& blob, int faces, size_t needed)
-      : values_(Floats(blob, needed * faces)), size_(blob.count / faces) {}
-
-  std::span<const float> operator[](int face) const { return {values_ + face * size_, size_}; }
-
- private:
-  const float* values_;
-  size_t size_;
-};
 
 // As many points as there are values; the others are 0. z stays.
 inline void FillPoints(std::span<const float> values, std::span<Point3f> points) {

@@ -12,6 +12,19 @@ namespace kvsdk {
 // of the package: CV_Common_Exception with code -4.
 float* Floats(const protector::ShadowBlob& blob, size_t count);
 
+// The answers for a batch: each face has its equal share of the values, at least `needed`.
+class FaceOutput {
+ public:
+  FaceOutput(const protector::ShadowBlob& blob, int faces, size_t needed)
+      : values_(Floats(blob, needed * faces)), size_(blob.count / faces) {}
+
+  std::span<const float> operator[](int face) const { return {values_ + face * size_, size_}; }
+
+ private:
+  const float* values_;
+  size_t size_;
+};
+
 struct ClassProbability {
   int index;  // the first of the largest scores; 0 without scores
   float probability;

@@ -67,8 +67,8 @@ int cv_common_detection_vostrel_pro_create(protector::ModelLoader* loader, FaceD
 
 void cv_common_detection_vostrel_destroy(FaceDetector* detector) { delete detector; }
 
-int cv_common_detection_vostrel_detect(FaceDetector* detector, const cv_image_t* image,
-                                       cv_detection_result_t** results, int* count) {
+int cv_common_detection_vostrel_detect(FaceDetector* detector, const cv_image_t* image, cv_detection_result_t** results,
+                                       int* count) {
   const int code = Begin(detector, image, results, count);
   if (code == CV_OK) detector->Detect(image, results, count);
   return code;

@@ -11,21 +11,10 @@
 namespace kvsdk::detection {
 namespace {
 
-// The output of a network that answers for a batch of boxes: a row for each, of which `needed` values will be read.
-class Rows {
- public:
-  Rows(const std::vector<protector::ShadowBlob>& outputs, size_t index, size_t rows, int64_t needed) {
-    if (index >= outputs.size()) throw core::CV_Common_Exception("a second-stage network has too few outputs", -4);
-    const auto& shape = outputs[index].shape;
-    size_ = int64_t{shape[1]} * shape[2] * shape[3];
-    values_ = Floats(outputs[index], rows * static_cast<size_t>(std::max(size_, needed)));
-  }
-  const float* operator[](size_t row) const { return values_ + row * size_; }
-
- private:
-  const float* values_;
-  int64_t size_;
-};
+// Boxes and scores.
+void CheckTwoOutputs(const std::vector<protector::ShadowBlob>& outputs) {
+  if (outputs.size() < 2) throw core::CV_Common_Exception("a second-stage network has too few outputs", -4);
+}
 
 float Threshold(uint32_t mode, float bright, float dark, float darkest) {
   return mode == 1 ? dark : mode == 2 ? darkest : bright;
@@ -88,19 +77,23 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
   for (const Box& box : proposals)
     regions.insert(regions.end(), {0, box.left * stage.to_input, box.top * stage.to_input, box.right * stage.to_input,
                                    box.bottom * stage.to_input});
-  inputs.emplace_back(regions.data(), static_cast<int>(proposals.size()), 5, 1, 1);
+  const int count = static_cast<int>(proposals.size());
+  inputs.emplace_back(regions.data(), count, 5, 1, 1);
   const std::vector<protector::ShadowBlob> outputs = stage.det_net.Run(inputs, stage.native);
   if (outputs.empty()) return {};
+  CheckTwoOutputs(outputs);
 
   // The background is the last class where every class counts, else the first.
-  const int classes = outputs.size() > 1 ? outputs[1].shape[1] : 0;
+  const int classes = outputs[1].shape[1];
   const int first = stage.every_class ? 0 : 1, end = stage.every_class ? classes - 1 : classes;
   const bool keypoints = stage.every_class && params.with_keypoint && params.kp_nums > 0;
-  const Rows scores(outputs, 1, proposals.size(), classes);
-  const Rows deltas(outputs, 0, proposals.size(), keypoints ? 8 + int64_t{2} * params.kp_nums * end : int64_t{4} * end);
+  if (first >= end) return {};
+  const FaceOutput scores(outputs[1], count, classes);
+  const FaceOutput deltas(outputs[0], count,
+                          std::max(int64_t{4} * end, keypoints ? 8 + int64_t{2} * params.kp_nums * end : 0));
 
   std::vector<DetectionRecord> faces;
-  for (size_t i = 0; i < proposals.size(); ++i) {
+  for (int i = 0; i < count; ++i) {
     const auto add = [&](int c) {
       float scaled[4];
       for (int k = 0; k < 4; ++k) scaled[k] = deltas[i][4 * c + k] * params.detection_stds[k];
@@ -110,7 +103,7 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
       face.label = stage.every_class ? c + 1 : c;
       face.orientation = stage.every_class ? c + 2 : c - 1;
       if (keypoints)
-        face.keypoints = Keypoints(proposals[i], deltas[i] + 8 + int64_t{2} * params.kp_nums * c, params, stage);
+        face.keypoints = Keypoints(proposals[i], &deltas[i][8 + size_t{2} * params.kp_nums * c], params, stage);
       faces.push_back(std::move(face));
     };
     float best_score = -1;
@@ -174,15 +167,16 @@ std::vector<DetectionRecord> VostrelCore::RcnnDetect(const std::vector<Detection
   }
   const std::vector<protector::ShadowBlob> outputs = stage2->net->Run(inputs, false);
   if (outputs.empty()) return {};
+  CheckTwoOutputs(outputs);
 
   // The second of background and face.
-  const Rows scores(outputs, 1, faces.size(), 2), deltas(outputs, 0, faces.size(), 8);
+  const FaceOutput scores(outputs[1], count, 2), deltas(outputs[0], count, 8);
   std::vector<DetectionRecord> confirmed;
-  for (size_t i = 0; i < faces.size(); ++i) {
+  for (int i = 0; i < count; ++i) {
     const float score = scores[i][1];
     if (!(score > stage2->score_threshold && score >= stage2->nms_threshold)) continue;
     static_cast<Box&>(faces[i]) =
-        DecodeStage2Box(faces[i], deltas[i] + 4, stage2->box_means.data(), stage2->box_stds.data());
+        DecodeStage2Box(faces[i], &deltas[i][4], stage2->box_means.data(), stage2->box_stds.data());
     faces[i].score = score;
     confirmed.push_back(std::move(faces[i]));
   }
