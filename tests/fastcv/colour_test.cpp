@@ -111,8 +111,7 @@ TEST(FastColour, DecodesYuv) {
   };
   for (const auto& [name, run, place, to] : kRows) {
     const bool planes = place == Place::kTwoToARow;
-    ExpectDecoding(name, run, planes ? kPlanesDecoding : kPairsDecoding, place, to,
-                   planes ? OddSizes::kCut : OddSizes::kServed);
+    ExpectDecoding(name, run, planes ? kPlanesDecoding : kPairsDecoding, place, to, {.odd_sizes = !planes});
   }
 }
 
@@ -138,8 +137,7 @@ TEST(FastColour, EncodesYuv) {
   };
   for (const auto& [name, run, place, from] : kRows) {
     const bool planes = place == Place::kTwoToARow;
-    ExpectEncoding(name, run, planes ? kPlanesEncoding : kPairsEncoding, place, from,
-                   planes ? OddSizes::kCut : OddSizes::kServed);
+    ExpectEncoding(name, run, planes ? kPlanesEncoding : kPairsEncoding, place, from, {.odd_sizes = !planes});
   }
 }
 
@@ -150,6 +148,17 @@ TEST(FastColour, EncodesNv21OfOddSizeIntoPaddedRows) {
   std::vector<u8> out(20, 7);
   armBGR2NV21Image<u8, 3, u8, 1>(3, 3, 9, image, 4, out.data());
   EXPECT_EQ(out, (std::vector<u8>{76, 0, 32, 7, 0, 0, 0, 7, 147, 0, 255, 7, 255, 84, 104, 255, 18, 42, 128, 128}));
+}
+
+// One buffer with a stride of 8 for a width of 4: black, but for red at (0, 0) and (2, 2). Two chroma rows share a
+// stride row, and V begins in the middle of one.
+TEST(FastColour, PacksTwoChromaRowsOfI420IntoOne) {
+  std::vector<u8> image(6 * 12), out(72, 7);
+  image[2] = image[2 * 12 + 2 * 3 + 2] = 255;
+  armBGR2I420Image<u8, 3, u8, 1>(6, 4, 12, image.data(), 8, out.data());
+  EXPECT_EQ(std::vector<u8>(out.begin() + 48, out.end()), (std::vector<u8>{90,  128, 128, 90,  7, 7, 7, 7,  //
+                                                                           128, 128, 240, 128, 7, 7, 7, 7,  //
+                                                                           128, 240, 128, 128, 7, 7, 7, 7}));
 }
 
 TEST(FastColour, PlaneFormsEqualTheirOneBufferForms) {

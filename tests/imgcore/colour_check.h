@@ -104,6 +104,8 @@ enum class Place {
   kPairsUv,    // rows with the stride of the luma
   kPairsVu,    // the same
   kTwoToARow,  // U rows, then V rows, two in each stride row
+  kHalfUv,     // U rows, then V rows, of half the stride
+  kHalfVu,     // V rows, then U rows
   kPackedUv,   // without any gaps
   kPackedVu,
   kPackedPlanes
@@ -134,6 +136,10 @@ struct YuvBuffer {
       case Place::kTwoToARow:
         row += v ? height / 2 : 0;
         return luma + row / 2 * stride + row % 2 * columns + column;
+      case Place::kHalfUv:
+        return luma + (v ? luma / 4 : 0) + row * (stride / 2) + column;
+      case Place::kHalfVu:
+        return luma + (v ? 0 : luma / 4) + row * (stride / 2) + column;
       case Place::kPackedUv:
         return luma + 2 * (row * columns + column) + v;
       case Place::kPackedVu:
@@ -155,14 +161,17 @@ struct Encoding {
 
 inline uint8_t Clamp(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
 
-// Odd sizes are served, or cut to whole blocks.
-enum class OddSizes { kServed, kCut };
+// The images that a YUV conversion is tried with.
+struct Sweep {
+  bool odd_sizes = true;
+  int first_width = 1, last_width = 40;
+};
 
 inline void ExpectDecoding(std::string_view name, Kernel<uint8_t> run, const Decoding& set, Place place,
-                           std::string_view to, OddSizes odd = OddSizes::kServed) {
-  for (int width = 1; width <= 40; ++width) {
+                           std::string_view to, const Sweep& sweep = {}) {
+  for (int width = sweep.first_width; width <= sweep.last_width; ++width) {
     for (int height : {3, 4, 6}) {
-      if (odd == OddSizes::kCut && (width % 2 != 0 || height % 2 != 0)) continue;
+      if (!sweep.odd_sizes && (width % 2 != 0 || height % 2 != 0)) continue;
       for (int gap : {0, 6}) {
         const YuvBuffer yuv(place, height, width, gap);
         const int out_stride = width * to.size() + gap;
@@ -188,10 +197,10 @@ inline void ExpectDecoding(std::string_view name, Kernel<uint8_t> run, const Dec
 }
 
 inline void ExpectEncoding(std::string_view name, Kernel<uint8_t> run, const Encoding& set, Place place,
-                           std::string_view from, OddSizes odd = OddSizes::kServed) {
-  for (int width = 1; width <= 40; ++width) {
+                           std::string_view from, const Sweep& sweep = {}) {
+  for (int width = sweep.first_width; width <= sweep.last_width; ++width) {
     for (int height : {3, 4, 6}) {
-      if (odd == OddSizes::kCut && (width % 2 != 0 || height % 2 != 0)) continue;
+      if (!sweep.odd_sizes && (width % 2 != 0 || height % 2 != 0)) continue;
       for (int gap : {0, 6}) {
         const YuvBuffer yuv(place, height, width, gap);
         const int in_stride = width * from.size() + gap;
