@@ -49,22 +49,25 @@ int Merge(const IMat& in, IMat& out) {
   });
 }
 
-// Calls run<T, C>() with the element type and the channels of a plane.
+// Call run<T, C>() with the element type and the channels of a plane; the first one knows no pairs.
 template <class Run>
-fc::Status ForKind(const Plane& plane, Run run) {
+fc::Status ForColours(const Plane& plane, Run run) {
   if (plane.element_size == 4) {
     return plane.channels == 1 ? run.template operator()<float, 1>() : run.template operator()<float, 3>();
   }
   switch (plane.channels) {
     case 1:
       return run.template operator()<u8, 1>();
-    case 2:
-      return run.template operator()<u8, 2>();
     case 3:
       return run.template operator()<u8, 3>();
     default:
       return run.template operator()<u8, 4>();
   }
+}
+
+template <class Run>
+fc::Status ForAll(const Plane& plane, Run run) {
+  return plane.channels == 2 ? run.template operator()<u8, 2>() : ForColours(plane, run);
 }
 
 int Resize(const IMat& in, IMat& out, InterpType interp) {
@@ -73,7 +76,7 @@ int Resize(const IMat& in, IMat& out, InterpType interp) {
   if (subsampled) CheckEvenSizes(in, out);
   base::Check(interp == INTERP_BILINEAR || interp == INTERP_AREA, "!\"unregistered interpolation method\"");
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    return ForKind(from, [&]<class T, int C>() {
+    return ForAll(from, [&]<class T, int C>() {
       return interp == INTERP_AREA ? fc::ResizeArea<T, C, T, C, C>(Header(from), Header(to))
                                    : fc::ResizeLinear<T, C, T, C, C>(Header(from), Header(to));
     });
@@ -98,7 +101,7 @@ int Crop(const IMat& in, IMat& out, int left, int top) {
   if (in.Format() == PIX_FMT_YUV420P) CheckContiguous(in, out);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int k) {
     const int point[] = {k == 0 ? left : left / 2, k == 0 ? top : top / 2};
-    return ForKind(
+    return ForAll(
         from, [&]<class T, int C>() { return fc::ImageCrop<T, C, T, C, C>(Header(from), point, T{1}, Header(to)); });
   });
 }
@@ -109,9 +112,60 @@ int Rotate(const IMat& in, IMat& out, int degree) {
     CheckEvenSizes(in, out);
   }
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    return ForKind(from, [&]<class T, int C>() {
+    return ForAll(from, [&]<class T, int C>() {
       return fc::RotateNx90degree<T, C, C, C>(Header(from), Header(to), static_cast<float>(degree));
     });
+  });
+}
+
+// The code of an interpolation for the warps, which refuse area sampling.
+int WarpCode(InterpType interp) {
+  base::Check(interp == INTERP_BILINEAR || interp == INTERP_AREA, "!\"unsupported interpolation method\"");
+  return interp == INTERP_BILINEAR ? 1 : 3;
+}
+
+int WarpAffine(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType interp, BorderMode border_mode,
+               const Vec<double, 4>&) {
+  base::Check(border_mode == BORDER_CONSTANT, "border_mode == BORDER_CONSTANT");
+  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
+    return ForColours(from, [&]<class T, int C>() {
+      return fc::WarpAffine<T, C, C, C>(Header(from), matrix[0].data(), WarpCode(interp), Header(to), 0);
+    });
+  });
+}
+
+int WarpPerspective(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType interp,
+                    BorderMode border_mode, const Vec<double, 4>& border_value) {
+  const bool constant = border_mode == BORDER_CONSTANT;
+  base::Check(constant || border_mode == BORDER_REPLICATE, "border_mode == BORDER_REPLICATE");
+  float border[4];
+  for (int c = 0; c < 4; ++c) {
+    border[c] = out.ElemType() == ELEMENT_TYPE_FLOAT ? static_cast<float>(border_value[c]) : LowByte(border_value[c]);
+  }
+  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
+    const auto warp = [&](auto entry) {
+      return entry(Header(from), matrix[0].data(), WarpCode(interp), Header(to), constant ? border : nullptr);
+    };
+    if (from.element_size != to.element_size) return warp(fc::WarpPespective<u8, float, 1, 1, 1>);
+    return ForColours(from, [&]<class T, int C>() { return warp(fc::WarpPespective<T, T, C, C, C>); });
+  });
+}
+
+template <fc::Status (*kEntry)(const fc::Mat& src, const float* matrix, const fc::Mat& dst)>
+int WarpPerspectiveNv(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType, BorderMode border_mode,
+                      const Vec<double, 4>&) {
+  base::Check(border_mode == BORDER_REPLICATE, "border_mode == BORDER_REPLICATE");
+  CheckContiguous(in, out);
+  CheckEvenSizes(in, out);
+  return ForImages(
+      in, [&](int i) { return kEntry(Header(WholeImage(in, i)), matrix[0].data(), Header(WholeImage(out, i))); });
+}
+
+int GaussianBlur(const IMat& in, IMat& out, int ksize, float sigma, BorderMode) {
+  CheckContiguous(in, out);
+  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
+    return ForColours(
+        from, [&]<class T, int C>() { return fc::GaussianBlur<T, C, C, C>(Header(from), Header(to), ksize, sigma); });
   });
 }
 
@@ -143,6 +197,42 @@ constexpr EngineFunction<PixelFormat, int> kRotate[] = {
     {{PIX_FMT_NV21}, Rotate, "Rotate fail with PIX_FMT_NV21"},
     {{PIX_FMT_YUV420P}, Rotate, "Rotate fail with PIX_FMT_YUV420P"},
     {{PIX_FMT_GRAYF32}, Rotate, "Rotate fail with PIX_FMT_GRAYF32"},
+};
+
+constexpr std::initializer_list<FormatPair> k4ByteFormats = {{PIX_FMT_BGRA, PIX_FMT_BGRA},
+                                                             {PIX_FMT_ABGR, PIX_FMT_ABGR},
+                                                             {PIX_FMT_RGBA, PIX_FMT_RGBA},
+                                                             {PIX_FMT_ARGB, PIX_FMT_ARGB}};
+constexpr WarpFunction kWarpAffine[] = {
+    {{{PIX_FMT_GRAY8, PIX_FMT_GRAY8}}, WarpAffine, "warp affine failed for gray"},
+    {{{PIX_FMT_BGR24, PIX_FMT_BGR24}, {PIX_FMT_RGB24, PIX_FMT_RGB24}}, WarpAffine, "warp affine failed for bgr/rgb"},
+    {k4ByteFormats, WarpAffine, "warp affine failed for bgra/rgba/abgr/argb"},
+    {{{PIX_FMT_GRAYF32, PIX_FMT_GRAYF32}}, WarpAffine, "warp affine failed for PIX_FMT_GRAYF32"},
+};
+
+constexpr WarpFunction kWarpPerspective[] = {
+    {{{PIX_FMT_GRAY8, PIX_FMT_GRAY8}}, WarpPerspective, "warp perspective failed for gray"},
+    {{{PIX_FMT_BGR24, PIX_FMT_BGR24}, {PIX_FMT_RGB24, PIX_FMT_RGB24}},
+     WarpPerspective,
+     "warp perspective failed for bgr/rgb"},
+    {k4ByteFormats, WarpPerspective, "warp perspective failed for bgra/rgba/abgr/argb"},
+    {{{PIX_FMT_GRAYF32, PIX_FMT_GRAYF32}}, WarpPerspective, "warp perspective failed for PIX_FMT_GRAYF32"},
+    {{{PIX_FMT_GRAY8, PIX_FMT_GRAYF32}}, WarpPerspective, "warp perspective failed for gray8 -> float"},
+    {{{PIX_FMT_NV12, PIX_FMT_NV12}},
+     WarpPerspectiveNv<fc::WarpPespective_NV12>,
+     "warp perspective failed for PIX_FMT_NV12"},
+    {{{PIX_FMT_NV21, PIX_FMT_NV21}},
+     WarpPerspectiveNv<fc::WarpPespective_NV21>,
+     "warp perspective failed for PIX_FMT_NV21"},
+};
+
+constexpr EngineFunction<PixelFormat, int, float, BorderMode> kGaussianBlur[] = {
+    {{PIX_FMT_GRAY8}, GaussianBlur, "gaussian blur failed for PIX_FMT_GRAY8"},
+    {{PIX_FMT_BGR24, PIX_FMT_RGB24}, GaussianBlur, "gaussian blur failed for PIX_FMT_BGR24/RGB24"},
+    {{PIX_FMT_ARGB, PIX_FMT_RGBA, PIX_FMT_ABGR, PIX_FMT_BGRA},
+     GaussianBlur,
+     "gaussian blur failed for PIX_FMT_ARGB/RGBA/ABGR/BGRA"},
+    {{PIX_FMT_BGRF, PIX_FMT_RGBF}, GaussianBlur, "gaussian blur failed for PIX_FMT_BGRF/RGBF"},
 };
 
 constexpr EngineFunction<FormatPair> kCvt[] = {
@@ -220,7 +310,10 @@ const ImageEngine& FastcvCpuEngine() {
                                   .resize = kResize,
                                   .crop = kCrop,
                                   .rotate = kRotate,
-                                  .cvt = kCvt};
+                                  .cvt = kCvt,
+                                  .warp_affine = kWarpAffine,
+                                  .warp_perspective = kWarpPerspective,
+                                  .gaussian_blur = kGaussianBlur};
   return engine;
 }
 
