@@ -9,8 +9,13 @@
 #include "runtime/kernels/fc.h"
 #include "runtime/kernels/interp.h"
 #include "runtime/kernels/matmul.h"
+#include "runtime/kernels/movement.h"
 #include "runtime/kernels/pooling.h"
+#include "runtime/kernels/regions.h"
+#include "runtime/kernels/scale.h"
 #include "runtime/kernels/slice.h"
+#include "runtime/kernels/spatial.h"
+#include "runtime/kernels/statistics.h"
 
 namespace vrk {
 namespace {
@@ -18,14 +23,14 @@ namespace {
 using enum Layouts;
 using enum Fixed;
 
-constexpr KernelRow kKernels[] = {
-    // type, fewest and most inputs, outputs, layouts, what is fixed, maker
+// One row a line.
+// clang-format off
+constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, layouts, what is fixed, maker
     {"VRK3.arm64.fp32.convolution.depthwise", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDepthwise>},
     {"VRK3.arm64.fp32.convolution.gemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemm>},
     {"VRK3.arm64.fp32.convolution.gemmdirect", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemmDirect>},
     {"VRK3.arm64.fp32.convolution.tilegemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvTileGemm>},
-    {"VRK3.arm64.fp32.convolution.tilegemm.cto4c", 1, 1, 1, kPlainToBlocked, kChannels,
-     MakeConvolution<kConvTileGemmCto4c>},
+    {"VRK3.arm64.fp32.convolution.tilegemm.cto4c", 1, 1, 1, kPlainToBlocked, kChannels, MakeConvolution<kConvTileGemmCto4c>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f3", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F3>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f5", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F5>},
     {"VRK3.arm64.fp32.convolution.winograd.b2f5s2", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvWinogradB2F5S2>},
@@ -37,44 +42,71 @@ constexpr KernelRow kKernels[] = {
     {"VRK3.fp32.add", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<AddNc4hw4>>},
     {"VRK3.fp32.concat", 1, kMany, 1, kBlocked, kNothing, Make<ConcatKernel>},
     {"VRK3.fp32.copy", 1, 1, 1, kAny, kNothing, Make<CopyKernel>},
+    {"VRK3.fp32.correlation1d", 2, 2, 1, kBlocked, kNothing, Make<Operator<Correlation1d, 2>>},
     {"VRK3.fp32.correlation2d", 2, 2, 1, kBlocked, kNothing, Make<Correlation2dKernel>},
     {"VRK3.fp32.deconv", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kDeconv>},
     {"VRK3.fp32.deconv.original_filter", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kDeconvOriginalFilter>},
     {"VRK3.fp32.deconv_with_group", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kDeconvWithGroup>},
+    {"VRK3.fp32.draw_heatmap", 1, 1, 1, kBlockedToAny, kNothing, Make<Operator<DrawHeatmap>>},
     {"VRK3.fp32.fc", 1, 1, 1, kAlike, kImage, MakeFc<>},
     {"VRK3.fp32.fc_v2", 1, 1, 1, kBlocked, kImage, MakeFc<true>},
     {"VRK3.fp32.fc_v3", 1, 1, 1, kPlain, kImage, MakeFc<>},
+    {"VRK3.fp32.groupnorm", 1, 1, 1, kBlocked, kChannels, Make<GroupNormKernel>},
+    {"VRK3.fp32.instance_norm", 1, 1, 1, kBlocked, kChannels, Make<InstanceNormKernel>},
     {"VRK3.fp32.interp", 1, 2, 1, kBlocked, kNothing, Make<InterpKernel>},
+    {"VRK3.fp32.localconvolution", 2, 2, 1, kBlocked, kNothing, Make<Operator<LocalConvolution, 2>>},
     {"VRK3.fp32.log", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<LogNc4hw4>>},
+    {"VRK3.fp32.main_transform", 2, 2, 1, kBlocked, kNothing, Make<Operator<MainTransform, 2>>},
     {"VRK3.fp32.matmul", 2, 2, 1, kBlocked, kNothing, Make<MatmulKernel>},
+    {"VRK3.fp32.mean", 1, 1, 1, kBlocked, kNothing, Make<Operator<Mean>>},
+    {"VRK3.fp32.mirror", 1, 1, 1, kAlike, kNothing, Make<Operator<Mirror>>},
     {"VRK3.fp32.mul", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<MulNc4hw4>>},
+    {"VRK3.fp32.nnupsample", 1, 1, 1, kBlocked, kNothing, Make<Operator<NnUpsample>>},
+    {"VRK3.fp32.normalize", 1, 1, 1, kBlocked, kNothing, Make<NormalizeKernel>},
     {"VRK3.fp32.pooling.max_f2s2_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxDispatch>>>},
     {"VRK3.fp32.pooling.max_f3s1_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxF3, 3, 1>>>},
     {"VRK3.fp32.pooling.max_f3s2_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxF3, 3, 2>>>},
     {"VRK3.fp32.pooling.max_global_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxDispatch>>>},
     {"VRK3.fp32.pooling.max_naive_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMaxDispatch>>>},
-    {"VRK3.fp32.pooling.mean_exclude_f2s2_pooling", 1, 1, 1, kBlocked, kNothing,
-     Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
-    {"VRK3.fp32.pooling.mean_exclude_f3s1_pooling", 1, 1, 1, kBlocked, kNothing,
-     Make<Operator<Pooling<PoolMeanExcludeF3, 3, 1>>>},
-    {"VRK3.fp32.pooling.mean_exclude_global_pooling", 1, 1, 1, kBlocked, kNothing,
-     Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
-    {"VRK3.fp32.pooling.mean_exclude_naive_pooling", 1, 1, 1, kBlocked, kNothing,
-     Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
-    {"VRK3.fp32.pooling.mean_include_pooling", 1, 1, 1, kBlocked, kNothing,
-     Make<Operator<Pooling<PoolMeanIncludeDispatch>>>},
+    {"VRK3.fp32.pooling.mean_exclude_f2s2_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
+    {"VRK3.fp32.pooling.mean_exclude_f3s1_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMeanExcludeF3, 3, 1>>>},
+    {"VRK3.fp32.pooling.mean_exclude_global_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
+    {"VRK3.fp32.pooling.mean_exclude_naive_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMeanExcludeDispatch>>>},
+    {"VRK3.fp32.pooling.mean_include_pooling", 1, 1, 1, kBlocked, kNothing, Make<Operator<Pooling<PoolMeanIncludeDispatch>>>},
     {"VRK3.fp32.power", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<PowerNc4hw4>>},
     {"VRK3.fp32.prelu_shared", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<PreluSharedNc4hw4>>},
     {"VRK3.fp32.prelu_std", 1, 1, 1, kBlocked, kChannels, Make<PreluKernel>},
+    {"VRK3.fp32.prob_nms", 1, 1, 1, kBlocked, kNothing, Make<Operator<ProbNms>>},
+    {"VRK3.fp32.psroipooling", 2, 2, 1, kBlocked, kNothing, Make<Operator<PsRoiPooling, 2>>},
+    {"VRK3.fp32.reduction", 1, 1, 1, kBlocked, kNothing, Make<Operator<Reduction>>},
+    {"VRK3.fp32.reflection_pad", 1, 1, 1, kBlocked, kNothing, Make<Operator<ReflectionPad>>},
     {"VRK3.fp32.relu", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<ReluNc4hw4>>},
     {"VRK3.fp32.relu6", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<Relu6Nc4hw4, Relu6Nc4hw4, 1>>},
+    {"VRK3.fp32.reshape", 1, 1, 1, kBlocked, kNothing, Make<Operator<Reshape>>},
+    {"VRK3.fp32.roi_transform", 2, 2, 1, kBlocked, kNothing, Make<Operator<RoiTransform, 2>>},
+    {"VRK3.fp32.roialign", 2, 2, 1, kBlocked, kNothing, Make<Operator<RoiAlign, 2>>},
+    {"VRK3.fp32.roialignpooling", 2, 2, 1, kBlocked, kNothing, Make<Operator<RoiAlignPooling, 2>>},
+    {"VRK3.fp32.roialignpoolingpod", 2, 2, 1, kAlike, kNothing, Make<Operator<RoiAlignPoolingPod, 2>>},
+    {"VRK3.fp32.roipooling", 2, 2, 1, kBlocked, kNothing, Make<Operator<RoiPooling, 2>>},
+    {"VRK3.fp32.scale", 1, 2, 1, kBlocked, kNothing, Make<ScaleKernel>},
     {"VRK3.fp32.scales", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<ScalesForward>>},
     {"VRK3.fp32.sigmoid", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<SigmoidNc4hw4, SigmoidNchw>>},
     {"VRK3.fp32.slice", 1, 1, kMany, kBlocked, kNothing, Make<SliceKernel>},
+    {"VRK3.fp32.softmax", 1, 1, 1, kAlike, kNothing, Make<SoftmaxKernel>},
     {"VRK3.fp32.sqrt", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<SqrtNc4hw4>>},
     {"VRK3.fp32.sub", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<SubNc4hw4>>},
+    {"VRK3.fp32.subpixeldown", 1, 1, 1, kBlocked, kNothing, Make<Operator<SubpixelDown>>},
+    {"VRK3.fp32.subpixelup", 1, 1, 1, kBlocked, kNothing, Make<Operator<SubpixelUp>>},
     {"VRK3.fp32.tanh", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<TanhNc4hw4>>},
+    {"VRK3.fp32.tile", 1, 1, 1, kBlocked, kNothing, Make<Operator<Tile>>},
+    {"VRK3.fp32.topksoftmax", 1, 1, 1, kPlain, kNothing, Make<Operator<TopKSoftmax>>},
+    {"VRK3.fp32.transpose", 1, 1, 1, kAlike, kNothing, Make<Operator<Transpose>>},
+    {"VRK3.fp32.variance", 1, 1, 1, kBlocked, kNothing, Make<Operator<Variance>>},
+    {"VRK3.fp32.warp", 2, 2, 1, kBlocked, kNothing, Make<Operator<Warp, 2>>},
+    {"VRK3.fp32.windowgather", 2, 2, 1, kBlocked, kNothing, Make<Operator<WindowGather, 2>>},
+    {"VRK3.fp32.windowscatter", 3, 3, 1, kBlocked, kNothing, Make<Operator<WindowScatter, 3>>},
 };
+// clang-format on
 
 }  // namespace
 

@@ -66,6 +66,11 @@ struct RuntimeTensor {
   int64_t PaddedChannels() const { return PadChannels(layout, dims[1]); }
   int64_t Elements() const { return dims[0] * dims[1] * dims[2] * dims[3]; }
   int64_t PaddedElements() const { return dims[0] * PaddedChannels() * dims[2] * dims[3]; }
+  // Of an element of a float tensor.
+  int64_t Offset(int64_t n, int64_t c, int64_t y, int64_t x) const {
+    if (IsPlain()) return ((n * dims[1] + c) * dims[2] + y) * dims[3] + x;
+    return (((n * PaddedChannels() / 4 + c / 4) * dims[2] + y) * dims[3] + x) * 4 + c % 4;
+  }
   int64_t PaddedBytes() const { return PaddedElements() * (element == Element::kFloat ? 4 : 1); }
 };
 

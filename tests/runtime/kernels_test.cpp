@@ -1,7 +1,10 @@
 // Every kernel type as a network of one kernel, against plain loops over N, C, H, W.
+#include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <set>
+#include <span>
 #include <sstream>
 
 #include "runtime/registry.h"
@@ -56,7 +59,7 @@ enum PoolKind { kMax, kExclude, kInclude };
 Reference Pool(PoolKind kind, int window, int stride, int pad, int out_h, int out_w) {
   return [=](In in) {
     const auto [n, c, h, w] = in[0].dims;
-    return Make({n, c, out_h, out_w}, [&](int n, int c, int y, int x) {
+    return Make({n, c, out_h, out_w}, [&, h = h, w = w](int n, int c, int y, int x) {
       float most = -INFINITY, sum = 0;
       int inside = 0, padded = 0;
       for (int i = y * stride - pad; i < y * stride - pad + window; ++i)
@@ -75,7 +78,7 @@ Reference Pool(PoolKind kind, int window, int stride, int pad, int out_h, int ou
 Reference Interp(bool corners, int out_h, int out_w) {
   return [=](In in) {
     const auto [n, c, h, w] = in[0].dims;
-    return Make({n, c, out_h, out_w}, [&](int n, int c, int y, int x) {
+    return Make({n, c, out_h, out_w}, [&, h = h, w = w](int n, int c, int y, int x) {
       const auto locate = [&](int i, int from, int to) {
         const double at = corners ? i * (from - 1.0) / (to - 1.0) : (i + 0.5) * from / to - 0.5;
         return std::clamp(at, 0.0, from - 1.0);
@@ -103,6 +106,68 @@ Reference Correlate(int groups) {
                   return sum;
                 });
   };
+}
+
+// out(n, c, y, x) = in[input](source(n, c, y, x)).
+template <class Source>
+Reference Move(std::array<int, 4> dims, Source source) {
+  return [=](In in) { return Make(dims, [&](auto... at) { return std::apply(in[0], source(at...)); }); };
+}
+
+// The values of all positions whose coordinates agree with (n, c, y, x) on the axes that are not reduced.
+std::vector<float> Group(const Plain& in, const char* reduced, int n, int c, int y, int x) {
+  std::vector<float> values;
+  Make(in.dims, [&](int i, int j, int k, int l) {
+    const bool in_group = (reduced[0] == '1' || i == n) && (reduced[1] == '1' || j == c) &&
+                          (reduced[2] == '1' || k == y) && (reduced[3] == '1' || l == x);
+    if (in_group) values.push_back(in(i, j, k, l));
+    return 0.f;
+  });
+  return values;
+}
+struct Moments {
+  double mean = 0, squares = 0;  // of the distances to the mean
+  explicit Moments(const std::vector<float>& values) {
+    for (float v : values) mean += v / static_cast<double>(values.size());
+    for (float v : values) squares += (v - mean) * (v - mean);
+  }
+};
+template <class F>  // f(values of a group): one output
+Reference Reduce(const char* reduced, F f) {
+  return [=](In in) {
+    std::array<int, 4> dims = in[0].dims;
+    for (int i = 0; i < 4; ++i)
+      if (reduced[i] == '1') dims[i] = 1;
+    return Make(dims, [&](auto... at) -> float { return f(Group(in[0], reduced, at...)); });
+  };
+}
+template <class F>  // f(value, values of its group)
+Reference Relate(const char* reduced, F f) {
+  return [=](In in) {
+    return Make(in[0].dims, [&](auto... at) -> float { return f(in[0](at...), Group(in[0], reduced, at...)); });
+  };
+}
+Reference Fold(const char* reduced, float start, float (*f)(float, float)) {
+  return Reduce(reduced, [=](const std::vector<float>& v) { return std::accumulate(v.begin(), v.end(), start, f); });
+}
+
+double Softmax(float x, const std::vector<float>& group) {
+  double sum = 0;
+  for (float v : group) sum += std::exp(v);
+  return std::exp(x) / sum;
+}
+double Length(const std::vector<float>& group) {
+  return std::sqrt(std::inner_product(group.begin(), group.end(), group.begin(), 0.0));
+}
+
+// The value between four pixels; pixels outside are 0.
+double Between(const Plain& in, int n, int c, double y, double x) {
+  const int top = std::floor(y), left = std::floor(x);
+  double sum = 0;
+  for (int i = top; i <= top + 1; ++i)
+    for (int j = left; j <= left + 1; ++j)
+      if (in.Inside(i, j)) sum += in(n, c, i, j) * (1 - std::abs(y - i)) * (1 - std::abs(x - j));
+  return sum;
 }
 
 const std::vector<float> kMany = [] {  // for weights
@@ -167,13 +232,153 @@ struct KernelCase {
   std::vector<std::array<int, 4>> inputs;
   const char* words;
   Reference reference;
+  std::vector<float> last = {};  // values of the last input, where they cannot be just any
 };
+
+Reference Correlate1d(int radius, bool distance) {
+  return [=](In in) {
+    const auto [n, c, h, w] = in[0].dims;  // pad 2; radius 0: displacements -2 to 2, radius 1: 0 and 1
+    return Make({n, radius ? 2 : 5, h, radius ? w : w}, [&, c = c](int n, int d, int y, int x) {
+      const int left = radius ? x - 1 : x, moved = radius ? d : d - 2;
+      float sum = 0;
+      for (int i = y - radius; i <= y + radius; ++i)
+        for (int j = left; j <= left + 2 * radius; ++j)
+          for (int k = 0; k < c; ++k) {
+            const float a = in[0].Inside(i, j) ? in[0](n, k, i, j) : 0,
+                        b = in[1].Inside(i, j + moved) ? in[1](n, k, i, j + moved) : 0;
+            sum += distance ? std::abs(a - b) : a * b;
+          }
+      return sum / ((2 * radius + 1) * (2 * radius + 1) * c);
+    });
+  };
+}
+
+// A region of whole pixels of image `n`, cut into bins: their maxima, or the means of a channel for each bin.
+Reference BinsOf(int n, int left, int top, int w, int h, int rows, int columns, bool maxima) {
+  return [=](In in) {
+    const int channels = maxima ? in[0].dims[1] : in[0].dims[1] / rows / columns;
+    return Make({1, channels, rows, columns}, [&](int, int c, int y, int x) {
+      float most = -99, sum = 0;
+      for (int i = top + y * h / rows; i < top + (y + 1) * h / rows; ++i)
+        for (int j = left + x * w / columns; j < left + (x + 1) * w / columns; ++j) {
+          const float v = in[0](n, maxima ? c : (c * rows + y) * columns + x, i, j);
+          most = std::max(most, v);
+          sum += v;
+        }
+      return maxima ? most : sum * rows * columns / (w * h);
+    });
+  };
+}
 
 const std::array<int, 4> kOdd{2, 5, 3, 7}, kWide{1, 8, 6, 9};
 
-const KernelCase kCases[] = {
+const KernelCase kElements[] = {
     {"add", {kOdd, kOdd}, "", MapPairs(std::plus<float>())},
     {"add", {kOdd, {1, 1, 3, 1}}, "", MapPairs(std::plus<float>())},
+    {"scale",
+     {kOdd},
+     "c:five c:five 1 1 1",
+     [](In in) { return Make(kOdd, [&](int n, int c, int y, int x) { return (in[0](n, c, y, x) + 1) * (c + 1); }); }},
+    {"scale", {kOdd, {1, 1, 3, 7}}, "0 0 2 2 0", MapPairs(std::multiplies<float>())},
+    {"log", {kOdd}, "f:0 f:1 f:3", Map([](float x) { return std::log(x + 3); })},
+    {"log", {kOdd}, "f:10 f:2 f:5", Map([](float x) { return std::log10(2 * x + 5); })},
+    {"mul", {kOdd, kOdd}, "", MapPairs(std::multiplies<float>())},
+    {"mul", {{1, 5, 1, 1}, kOdd}, "", MapPairs(std::multiplies<float>())},
+    {"power", {kOdd}, "f:2 f:0.5 f:3", Map([](float x) { return (x / 2 + 3) * (x / 2 + 3); })},
+    {"prelu_shared", {kOdd}, "f:0.25", Map([](float x) { return x > 0 ? x : x / 4; })},
+    {"prelu_std",
+     {kOdd},
+     "c:five",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         const float v = in[0](n, c, y, x);
+         return v > 0 ? v : v * (c + 1);
+       });
+     }},
+    {"relu", {kOdd}, "", Map([](float x) { return std::max(x, 0.f); })},
+    {"relu6", {kOdd}, "", Map([](float x) { return std::clamp(x, 0.f, 6.f); })},
+    {"relu6", {kOdd}, "f:0.5", Map([](float x) { return x < 0 ? x / 2 : std::min(x, 6.f); })},
+    {"scales", {kOdd}, "f:2 f:1", Map([](float x) { return 2 * x + 1; })},
+    {"sigmoid", {kOdd}, "", Map([](float x) { return 1 / (1 + std::exp(-x)); })},
+    {"sqrt", {kOdd}, "", Map([](float x) { return std::sqrt(x); })},
+    {"sub", {{1, 5, 3, 7}, {2, 1, 1, 7}}, "", MapPairs(std::minus<float>())},
+    {"tanh", {kOdd}, "", Map([](float x) { return std::tanh(x); })},
+};
+
+const KernelCase kPooling[] = {
+    {"interp", {kOdd}, "6 11 0", Interp(false, 6, 11)},
+    {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(false, 2, 3)},
+    {"interp", {kOdd}, "9 4 1", Interp(true, 9, 4)},
+    {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, 2, 2, 0, 3, 4)},
+    {"pooling.max_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kMax, 3, 1, 1, 6, 9)},
+    {"pooling.max_f3s2_pooling", {kWide}, "3 3 1 1 2 2 1 0", Pool(kMax, 3, 2, 1, 4, 5)},
+    {"pooling.max_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kMax, 9, 1, 0, 1, 1)},
+    {"pooling.max_naive_pooling", {kWide}, "3 3 0 0 2 2 1 0", Pool(kMax, 3, 2, 0, 3, 4)},
+    {"pooling.mean_exclude_f2s2_pooling", {kWide}, "2 2 0 0 2 2 1 0", Pool(kExclude, 2, 2, 0, 3, 5)},
+    {"pooling.mean_exclude_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kExclude, 3, 1, 1, 6, 9)},
+    {"pooling.mean_exclude_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kExclude, 9, 1, 0, 1, 1)},
+    {"pooling.mean_exclude_naive_pooling", {kWide}, "4 4 2 2 3 3 0 0", Pool(kExclude, 4, 3, 2, 3, 4)},
+    {"pooling.mean_include_pooling", {kWide}, "4 4 2 2 3 3 1 0", Pool(kInclude, 4, 3, 2, 3, 4)},
+};
+
+const KernelCase kStatistics[] = {
+    {"groupnorm",
+     {{2, 6, 3, 4}},
+     "c:six c:six f:0.5 0 0 3",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) -> float {
+         std::vector<float> group = Group(in[0], "0011", n, c / 2 * 2, 0, 0),
+                            other = Group(in[0], "0011", n, c / 2 * 2 + 1, 0, 0);
+         group.insert(group.end(), other.begin(), other.end());
+         const Moments m(group);
+         return (in[0](n, c, y, x) - m.mean) / std::sqrt(m.squares / 24 + 0.5) * (c + 1) + c + 1;
+       });
+     }},
+    {"instance_norm",
+     {kOdd},
+     "0 0 0 f:0.5 0",
+     Relate("0011",
+            [](float x, const std::vector<float>& v) {
+              return (x - Moments(v).mean) / std::sqrt(Moments(v).squares / v.size() + 0.5);
+            })},
+    {"mean", {kOdd}, "0 0 0 1 1", Reduce("0011", [](const auto& v) { return Moments(v).mean; })},
+    {"mean", {kOdd}, "0 0 1 1 0", Reduce("0110", [](const auto& v) { return Moments(v).mean; })},
+    {"normalize",
+     {kOdd},
+     "1 f:2",
+     Relate("0100",
+            [](float x, const auto& v) {
+              return x / std::accumulate(v.begin(), v.end(), 0.0, [](double a, float b) { return a + std::abs(b); });
+            })},
+    {"normalize", {kOdd}, "2 f:2", Relate("0111", [](float x, const auto& v) { return 2 * x / Length(v); })},
+    {"normalize", {kOdd}, "2 f:2 1 0", Relate("1000", [](float x, const auto& v) { return 2 * x / Length(v); })},
+    {"normalize", {kOdd}, "2 f:2 1 1", Relate("0100", [](float x, const auto& v) { return x / Length(v); })},
+    {"normalize", {kOdd}, "2 f:2 1 3", Relate("0001", [](float x, const auto& v) { return x / Length(v); })},
+    {"reduction", {kOdd}, "1 0 0 0", Fold("1111", 0, [](float a, float x) { return a + x; })},
+    {"reduction", {kOdd}, "2 1 0 0", Fold("0111", 0, [](float a, float x) { return a + std::abs(x); })},
+    {"reduction", {kOdd}, "3 2 0 0", Fold("0011", 0, [](float a, float x) { return a + x * x; })},
+    {"reduction", {kOdd}, "4 1 0 0", Reduce("0111", [](const auto& v) { return Moments(v).mean; })},
+    {"reduction", {{2, 3, 1, 2}}, "5 1 0 0", Fold("0111", 1, [](float a, float x) { return a * x; })},
+    {"reduction", {kOdd}, "6 -1 0 0", Fold("0001", -99, [](float a, float x) { return std::max(a, x); })},
+    {"reduction", {{2, 3, 1, 1}}, "7 1 0 0", Fold("0111", 99, [](float a, float x) { return std::min(a, x); })},
+    {"softmax", {kOdd}, "0", Relate("0111", Softmax)},
+    {"softmax", {{2, 5, 1, 1}}, "1", Relate("0100", Softmax)},
+    {"softmax", {kOdd}, "2", Relate("0010", Softmax)},
+    {"softmax", {kOdd}, "3", Relate("0001", Softmax)},
+    {"topksoftmax",
+     {{2, 5, 3, 1}},
+     "1 2",
+     Relate("0111",
+            [](float x, std::vector<float> v) -> double {
+              std::ranges::sort(v, std::greater());
+              v.resize(2);
+              return x < v[1] ? 0 : Softmax(x, v);
+            })},
+    {"variance", {kOdd}, "0 0 1 0 0", Reduce("0100", [](const auto& v) { return Moments(v).squares / 4; })},
+    {"variance", {kOdd}, "0 0 0 0 1", Reduce("0001", [](const auto& v) { return Moments(v).squares / 6; })},
+};
+
+const KernelCase kMovement[] = {
     {"concat",
      {{1, 2, 2, 3}, {1, 2, 2, 3}},
      "1",
@@ -193,10 +398,179 @@ const KernelCase kCases[] = {
        return Make({1, 5, 3, 3}, [&](int n, int c, int y, int x) { return in[y / 2](n, c, y % 2, x); });
      }},
     {"copy", {kOdd}, "", Map([](float x) { return x; })},
+    {"mirror", {kOdd}, "", Move(kOdd, [](int n, int c, int y, int x) { return std::tuple(n, c, y, 6 - x); })},
+    {"nnupsample",
+     {kOdd},
+     "3",
+     Move({2, 5, 9, 21}, [](int n, int c, int y, int x) { return std::tuple(n, c, y / 3, x / 3); })},
+    {"reflection_pad",
+     {kOdd},
+     "2 3",
+     Move({2, 5, 7, 13},
+          [](int n, int c, int y, int x) {
+            return std::tuple(n, c, 2 - std::abs(2 - std::abs(y - 2)), 6 - std::abs(6 - std::abs(x - 3)));
+          })},
+    {"reshape",
+     {{1, 6, 1, 2}},
+     "0 2 -1 3",
+     Move({1, 2, 2, 3},
+          [](int n, int c, int y, int x) {
+            const int i = 6 * c + 3 * y + x;
+            return std::tuple(n, i / 2, 0, i % 2);
+          })},
+    {"subpixeldown",
+     {{2, 3, 4, 6}},
+     "2",
+     Move({2, 12, 2, 3},
+          [](int n, int c, int y, int x) { return std::tuple(n, c / 4, 2 * y + c % 4 / 2, 2 * x + c % 2); })},
+    {"subpixelup",
+     {{2, 8, 2, 3}},
+     "2",
+     Move({2, 2, 4, 6},
+          [](int n, int c, int y, int x) { return std::tuple(n, 4 * c + y % 2 * 2 + x % 2, y / 2, x / 2); })},
+    {"tile", {kOdd}, "0 2", Move({4, 5, 3, 7}, [](int n, int c, int y, int x) { return std::tuple(n % 2, c, y, x); })},
+    {"tile", {kOdd}, "1 2", Move({2, 10, 3, 7}, [](int n, int c, int y, int x) { return std::tuple(n, c % 5, y, x); })},
+    {"tile", {kOdd}, "2 2", Move({2, 5, 6, 7}, [](int n, int c, int y, int x) { return std::tuple(n, c, y % 3, x); })},
+    {"transpose",
+     {kOdd},
+     "0 3 1 2",
+     Move({2, 7, 5, 3}, [](int n, int c, int y, int x) { return std::tuple(n, y, x, c); })},
+    {"transpose",
+     {kOdd},
+     "1 0 3 2",
+     Move({5, 2, 7, 3}, [](int n, int c, int y, int x) { return std::tuple(c, n, x, y); })},
+    {"slice", {kWide}, "1 8", Map([](float x) { return x; })},
+};
+
+const KernelCase kPlaces[] = {
     {"correlation2d", {{1, 2, 3, 2}, {2, 2, 6, 5}}, "0", Correlate(1)},
     {"correlation2d", {{2, 6, 2, 3}, {4, 6, 4, 5}}, "3", Correlate(3)},
     {"correlation2d", {{1, 5, 3, 3}, {1, 5, 6, 7}}, "5", Correlate(5)},
     {"correlation2d", {{2, 12, 3, 3}, {4, 4, 6, 7}}, "2", Correlate(2)},
+    {"correlation1d", {kOdd, kOdd}, "2 1 1 1 2 0 0 0 0", Correlate1d(0, 0)},
+    {"correlation1d", {kOdd, kOdd}, "2 3 1 1 1 1 0 0 1", Correlate1d(1, 1)},
+    {"draw_heatmap",
+     {{1, 4, 1, 1}},
+     "8 9",
+     [](In in) {
+       return Make({1, 1, 8, 9}, [&](int, int, int y, int x) {
+         const auto hit = [&](int i) {
+           return std::round(in[0].values[i]) == x && std::round(in[0].values[i + 1]) == y;
+         };
+         return hit(0) || hit(2) ? 1.f : 0.f;
+       });
+     }},
+    {"localconvolution",
+     {{2, 5, 3, 4}, {1, 10, 3, 4}},
+     "3 1 0 1",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         float sum = in[1](0, 9, y, x);
+         for (int t = 0; t < 9; ++t)
+           if (in[0].Inside(y + t / 3 - 1, x + t % 3 - 1))
+             sum += in[1](0, t, y, x) * in[0](n, c, y + t / 3 - 1, x + t % 3 - 1);
+         return sum;
+       });
+     }},
+    {"main_transform",
+     {{1, 6, 1, 1}, {1, 4, 1, 1}},
+     "100 50",
+     [](In in) {
+       return Make(in[0].dims, [&](int, int c, int, int) {
+         return c % 2 ? 100 * (in[0].values[c] - 20) / 40 : 50 * (in[0].values[c] - 10) / 20;
+       });
+     },
+     {10, 20, 30, 60}},
+    {"roi_transform",
+     {{1, 6, 1, 1}, {1, 4, 1, 1}},
+     "100 50",
+     [](In in) {
+       return Make(in[0].dims, [&](int, int c, int, int) {
+         return c % 2 ? in[0].values[c] / 100 * 40 + 20 : in[0].values[c] / 50 * 20 + 10;
+       });
+     },
+     {10, 20, 30, 60}},
+    {"warp",
+     {{2, 5, 6, 7}, {2, 2, 6, 7}},
+     "",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) -> float {
+         return Between(in[0], n, c, y + in[1](n, 1, y, x), x + in[1](n, 0, y, x));
+       });
+     }},
+    {"windowgather",
+     {{1, 5, 6, 7}, {1, 1, 2, 2}},
+     "3 1",
+     [](In in) {
+       return Make({2, 5, 3, 3}, [&](int k, int c, int y, int x) {
+         const int row = (k ? 4 : 0) - 1 + y, column = (k ? 6 : 2) - 1 + x;
+         return in[0].Inside(row, column) ? in[0](0, c, row, column) : 0;
+       });
+     },
+     {0.9, 2, 4, 6.5}},
+    {"windowscatter",
+     {{1, 5, 6, 7}, {2, 5, 2, 2}, {1, 1, 2, 2}},
+     "2",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         if (y >= 1 && y <= 2 && x >= 2 && x <= 3) return in[1](1, c, y - 1, x - 2);  // the later one on top
+         return y >= 1 && y <= 2 && x >= 1 && x <= 2 ? in[1](0, c, y - 1, x - 1) : in[0](n, c, y, x);
+       });
+     },
+     {2, 2, 2, 3}},
+};
+
+const KernelCase kRegions[] = {
+    {"prob_nms",
+     {{1, 2, 6, 7}},
+     "1 1",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         float most = 0;
+         for (int i = y - 1; i <= y + 1; ++i)
+           for (int j = x - 1; j <= x + 1; ++j)
+             if (in[0].Inside(i, j)) most = std::max(most, in[0](n, c, i, j));
+         return in[0](n, c, y, x) == most ? most : 0;
+       });
+     }},
+    {"psroipooling", {{2, 8, 6, 7}, {1, 5, 1, 1}}, "2 2 f:1 f:1", BinsOf(1, 1, 0, 4, 4, 2, 2, false), {1, 1, 0, 4, 3}},
+    {"roialign",
+     {{2, 5, 6, 7}, {1, 5, 1, 1}},
+     "1 2 f:0.5",
+     [](In in) {
+       return Make({1, 5, 1, 2}, [&](int, int c, int, int x) -> float {
+         double most = -99;  // rows 0.5 to 2.5, columns 1 to 2.5 and 2.5 to 4
+         for (double row : {0.5, 1.0, 2.0, 2.5})
+           for (double column : x ? std::vector{2.5, 3.0, 4.0} : std::vector{1.0, 2.0, 2.5})
+             most = std::max(most, Between(in[0], 1, c, row, column));
+         return most;
+       });
+     },
+     {1, 2, 1, 8, 5}},
+    {"roialignpooling",
+     {{2, 5, 6, 7}, {1, 5, 1, 1}},
+     "1 2 f:0.5 1",
+     [](In in) {
+       return Make({1, 5, 1, 2},
+                   [&](int, int c, int, int x) -> float { return Between(in[0], 1, c, 1.75, x ? 3.625 : 1.875); });
+     },
+     {1, 2, 1, 8, 5}},
+    {"roialignpoolingpod",
+     {{2, 5, 6, 7}, {1, 5, 1, 1}},
+     "1 2 f:0.5 0",
+     [](In in) {
+       return Make({1, 5, 1, 2}, [&](int, int c, int, int x) -> float {
+         double sum = 0;  // 2 x 2 samples in a bin of 2 rows and 1.5 columns
+         for (double row : {1.0, 2.0})
+           for (double column : {1.375, 2.125}) sum += Between(in[0], 1, c, row, column + 1.5 * x) / 4;
+         return sum;
+       });
+     },
+     {1, 2, 1, 8, 5}},
+    {"roipooling", {{2, 5, 6, 7}, {1, 5, 1, 1}}, "2 2 f:1", BinsOf(1, 1, 0, 4, 4, 2, 2, true), {1, 1, 0, 4, 3}},
+};
+
+const KernelCase kProducts[] = {
     {"deconv", {{2, 5, 3, 4}}, "4 4 1 1 2 2 1 0 1 1 0 6 0 c:many c:many", Deconvolution(6, 4, 1, true, true)},
     {"deconv.original_filter",
      {{2, 5, 3, 4}},
@@ -210,50 +584,16 @@ const KernelCase kCases[] = {
     {"fc_v2", {{2, 5, 2, 3}}, "13 3 1 c:many c:many 1 1 f:0.5", FullyConnected(13, 3, 0.5)},
     {"fc_v2", {{2, 5, 2, 3}}, "13 2 1 c:many c:many 1 2 0 c:many", FullyConnected(13, 2, 1, true)},
     {"fc_v3", {{2, 3, 1, 3}}, "7 1 1 c:many c:many 0", FullyConnected(7, 1)},
-    {"interp", {kOdd}, "6 11 0", Interp(false, 6, 11)},
-    {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(false, 2, 3)},
-    {"interp", {kOdd}, "9 4 1", Interp(true, 9, 4)},
-    {"log", {kOdd}, "f:0 f:1 f:3", Map([](float x) { return std::log(x + 3); })},
-    {"log", {kOdd}, "f:10 f:2 f:5", Map([](float x) { return std::log10(2 * x + 5); })},
     {"matmul", {{3, 5, 1, 6}, {3, 6, 1, 11}}, "1", MatrixProduct(1)},
     {"matmul", {{1, 5, 1, 6}, {2, 11, 1, 6}}, "2", MatrixProduct(2)},
     {"matmul", {{2, 6, 1, 12}, {1, 6, 1, 3}}, "3", MatrixProduct(3)},
     {"matmul", {{1, 1, 1, 4}, {1, 2, 1, 1}}, "4", MatrixProduct(4)},
-    {"mul", {kOdd, kOdd}, "", MapPairs(std::multiplies<float>())},
-    {"mul", {{1, 5, 1, 1}, kOdd}, "", MapPairs(std::multiplies<float>())},
-    {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, 2, 2, 0, 3, 4)},
-    {"pooling.max_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kMax, 3, 1, 1, 6, 9)},
-    {"pooling.max_f3s2_pooling", {kWide}, "3 3 1 1 2 2 1 0", Pool(kMax, 3, 2, 1, 4, 5)},
-    {"pooling.max_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kMax, 9, 1, 0, 1, 1)},
-    {"pooling.max_naive_pooling", {kWide}, "3 3 0 0 2 2 1 0", Pool(kMax, 3, 2, 0, 3, 4)},
-    {"pooling.mean_exclude_f2s2_pooling", {kWide}, "2 2 0 0 2 2 1 0", Pool(kExclude, 2, 2, 0, 3, 5)},
-    {"pooling.mean_exclude_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kExclude, 3, 1, 1, 6, 9)},
-    {"pooling.mean_exclude_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kExclude, 9, 1, 0, 1, 1)},
-    {"pooling.mean_exclude_naive_pooling", {kWide}, "4 4 2 2 3 3 0 0", Pool(kExclude, 4, 3, 2, 3, 4)},
-    {"pooling.mean_include_pooling", {kWide}, "4 4 2 2 3 3 1 0", Pool(kInclude, 4, 3, 2, 3, 4)},
-    {"power", {kOdd}, "f:2 f:0.5 f:3", Map([](float x) { return (x / 2 + 3) * (x / 2 + 3); })},
-    {"prelu_shared", {kOdd}, "f:0.25", Map([](float x) { return x > 0 ? x : x / 4; })},
-    {"prelu_std",
-     {kOdd},
-     "c:five",
-     [](In in) {
-       return Make(in[0].dims, [&](int n, int c, int y, int x) {
-         const float v = in[0](n, c, y, x);
-         return v > 0 ? v : v * (c + 1);
-       });
-     }},
-    {"relu", {kOdd}, "", Map([](float x) { return std::max(x, 0.f); })},
-    {"relu6", {kOdd}, "", Map([](float x) { return std::clamp(x, 0.f, 6.f); })},
-    {"relu6", {kOdd}, "f:0.5", Map([](float x) { return x < 0 ? x / 2 : std::min(x, 6.f); })},
-    {"scales", {kOdd}, "f:2 f:1", Map([](float x) { return 2 * x + 1; })},
-    {"sigmoid", {kOdd}, "", Map([](float x) { return 1 / (1 + std::exp(-x)); })},
-    {"slice", {kWide}, "1 8", Map([](float x) { return x; })},
-    {"sqrt", {kOdd}, "", Map([](float x) { return std::sqrt(x); })},
-    {"sub", {{1, 5, 3, 7}, {2, 1, 1, 7}}, "", MapPairs(std::minus<float>())},
-    {"tanh", {kOdd}, "", Map([](float x) { return std::tanh(x); })},
 };
 
-const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}}, {"many", kMany}};
+const std::span<const KernelCase> kTables[] = {kElements, kPooling, kStatistics, kMovement,
+                                               kPlaces,   kRegions, kProducts};
+
+const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}}, {"six", {1, 2, 3, 4, 5, 6}}, {"many", kMany}};
 
 void Check(const KernelCase& test, bool plain) {
   const std::string name = std::string(test.type) + " " + test.words + (plain ? " plain" : "");
@@ -269,6 +609,7 @@ void Check(const KernelCase& test, bool plain) {
     in.push_back(
         Make(dims, [&](auto...) { return static_cast<float>((x = x * 1664525 + 1013904223) >> 16) / 8192 - 4; }));
   }
+  if (!test.last.empty()) in.back().values = test.last;
   text << "kernel VRK3.fp32." << test.type << " out " << inputs.str() << " words: " << test.words << "\noutput out\n";
   Network network(text.str(), kWeights);
   for (size_t i = 0; i < in.size(); ++i) ASSERT_EQ(network.In({static_cast<char>('a' + i)}, in[i].values), 0) << name;
@@ -285,15 +626,21 @@ void Check(const KernelCase& test, bool plain) {
 }
 
 TEST(Kernels, AgreeWithPlainLoops) {
-  for (const KernelCase& test : kCases) {
-    Check(test, false);
-    if (KernelRegistry::Find(std::string("VRK3.fp32.") + test.type)->layouts == Layouts::kAlike) Check(test, true);
+  for (const auto& table : kTables) {
+    for (const KernelCase& test : table) {
+      const Layouts layouts = KernelRegistry::Find(std::string("VRK3.fp32.") + test.type)->layouts;
+      if (layouts != Layouts::kPlain) Check(test, false);
+      // Plain softmax knows only axis 1.
+      const bool plain = test.type != std::string("softmax") || test.words == std::string("1");
+      if (layouts == Layouts::kPlain || (layouts == Layouts::kAlike && plain)) Check(test, true);
+    }
   }
 }
 
 TEST(Kernels, EveryTypeIsTested) {
   std::set<std::string_view> tested;
-  for (const KernelCase& test : kCases) tested.insert(test.type);
+  for (const auto& table : kTables)
+    for (const KernelCase& test : table) tested.insert(test.type);
   for (const KernelRow& row : KernelRegistry::Rows()) {
     const std::string_view type = row.type;
     EXPECT_TRUE(!type.starts_with("VRK3.fp32.") || tested.contains(type.substr(10))) << type;

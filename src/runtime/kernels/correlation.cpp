@@ -1,6 +1,9 @@
 #include "runtime/kernels/correlation.h"
 
+#include <arm_neon.h>
+
 #include <algorithm>
+#include <cmath>
 
 #include "runtime/kernels/depthwise.h"
 #include "runtime/kernels/gemm_conv.h"
@@ -17,6 +20,22 @@ void SumChannels(const float* in, int64_t channels, int64_t pixels, int64_t out_
     const float* from = in + c / 4 * 4 * pixels + c % 4;
     float* to = out + j / 4 * 4 * pixels + j % 4;
     for (int64_t p = 0; p < pixels; ++p) to[4 * p] += from[4 * p];
+  }
+}
+
+// Every pixel of one image to mean 0 and mean square 1 over its channels.
+void NormalisePixels(const float* in, int64_t channels, int64_t pixels, float* out) {
+  const auto at = [&](auto* image, int64_t p, int64_t c) { return image + c / 4 * 4 * pixels + 4 * p + c % 4; };
+  std::fill_n(out, base::RoundUp<int64_t>(channels, 4) * pixels, 0.f);
+  for (int64_t p = 0; p < pixels; ++p) {
+    float sum = 0, squares = 0;
+    for (int64_t c = 0; c < channels; ++c) sum += *at(in, p, c);
+    for (int64_t c = 0; c < channels; ++c) {
+      const float v = *at(out, p, c) = *at(in, p, c) - sum / static_cast<float>(channels);
+      squares = std::fma(v, v, squares);
+    }
+    const float length = std::sqrt(squares / static_cast<float>(channels)) + 1e-9f;
+    for (int64_t c = 0; c < channels; ++c) *at(out, p, c) /= length;
   }
 }
 
@@ -88,6 +107,56 @@ int Correlation2dKernel::Execute() {
     if (int status = GemmConvForward(s, d)) return status;
   }
   return kOk;
+}
+
+bool Correlation1d::Valid() const {
+  const auto [least, most] = std::minmax({side, stride, step, reach});
+  return least >= 1 && std::max(most, pad) < 1 << 15 && side % 2 == 1 && pad >= 0 && std::abs(int64_t{shift}) <= pad &&
+         std::abs(int64_t{direction}) <= 1 && distance <= 1;
+}
+
+Dims Correlation1d::Shape(const Dims& a, const Dims& b) const {
+  const int64_t steps = reach / step, columns = a[3] + 2 * pad - 2 * (reach + side / 2);
+  if (a != b || columns < 1) return {};
+  return {a[0], (direction ? 1 : 2) * steps + 1, (a[2] + stride - 1) / stride, (columns + stride - 1) / stride};
+}
+
+uint64_t Correlation1d::Scratch(const Dims& a) const {
+  return normalise ? 2 * sizeof(float) * base::RoundUp<uint64_t>(a[1], 4) * a[2] * a[3] : 0;
+}
+
+void Correlation1d::Run(const RuntimeTensor& a, const RuntimeTensor& b, float* scratch,
+                        const RuntimeTensor& out) const {
+  const auto [n, c, h, w] = a.dims;
+  const int64_t pixels = h * w, image = a.PaddedChannels() * pixels;
+  const float divisor = static_cast<float>(int64_t{side} * side * c);
+  for (int64_t i = 0; i < n; ++i) {
+    const float *first = a.Data() + i * image, *second = b.Data() + i * image;
+    if (normalise) {
+      NormalisePixels(first, c, pixels, scratch);
+      NormalisePixels(second, c, pixels, scratch + image);
+      first = scratch, second = scratch + image;
+    }
+    const auto load = [&, h = h, w = w](const float* from, int64_t block, int64_t y, int64_t x) {
+      const bool inside = y >= 0 && y < h && x >= 0 && x < w;
+      return inside ? vld1q_f32(from + block * pixels + 4 * (y * w + x)) : vdupq_n_f32(0);
+    };
+    for (int64_t d = 0; d < out.dims[1]; ++d) {
+      const int64_t moved = (d - (direction == 1 ? 0 : reach / step)) * step;
+      for (int64_t y = 0; y < out.dims[2]; ++y)
+        for (int64_t x = 0; x < out.dims[3]; ++x) {
+          const int64_t top = y * stride - side / 2, left = x * stride + reach - pad + shift;
+          float32x4_t sum = vdupq_n_f32(0);
+          for (int64_t row = top; row < top + side; ++row)
+            for (int64_t column = left; column < left + side; ++column)
+              for (int64_t block = 0; block < c; block += 4) {
+                const float32x4_t p = load(first, block, row, column), q = load(second, block, row, column + moved);
+                sum = distance ? vaddq_f32(sum, vabdq_f32(p, q)) : vfmaq_f32(sum, p, q);
+              }
+          out.Data()[out.Offset(i, d, y, x)] = vaddvq_f32(sum) / divisor;
+        }
+    }
+  }
 }
 
 }  // namespace vrk

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/kernels/convolution.h"
+#include "runtime/kernels/operator.h"
 
 namespace vrk {
 
@@ -21,6 +22,21 @@ class Correlation2dKernel final : public RuntimeKernel {
 
   int64_t groups_ = 1;
   ConvShape shape_;  // of one search map
+};
+
+// Two maps of the same extents, compared along their rows: channel d holds the mean product, or mean distance, of the
+// patch around a pixel of the first map and the patch d steps further in the second.
+struct Correlation1d {
+  int32_t pad, side, stride, step, reach;  // of the patches; `reach`: the largest displacement
+  int32_t direction;                       // 0 both, 1 only to the right, -1 only to the left
+  int32_t shift;                           // of both maps within their padding
+  uint32_t normalise;                      // each pixel over its channels first
+  uint32_t distance;                       // instead of the product
+
+  bool Valid() const;
+  Dims Shape(const Dims& a, const Dims& b) const;
+  uint64_t Scratch(const Dims& a) const;
+  void Run(const RuntimeTensor& a, const RuntimeTensor& b, float* scratch, const RuntimeTensor& out) const;
 };
 
 }  // namespace vrk

@@ -12,7 +12,7 @@ namespace vrk {
 // and where it differs from the base class
 //   bool Valid() const                                     the parameter values
 //   Dims Shape(dims...) const                              an extent of 0: the inputs do not fit
-//   uint64_t Scratch(dims...) const                        of as many inputs as it needs
+//   uint64_t Scratch(dims) const                           of input 0
 template <class Op, size_t kInputs = 1>
 class Operator final : public RuntimeKernel {
  public:
@@ -26,14 +26,16 @@ class Operator final : public RuntimeKernel {
 
   int Reshape() override {
     if constexpr (requires { &Op::Shape; })
-      return Output().SetDims(WithDims([&](const auto&... dims) { return op_.Shape(dims...); }));
+      return Output().SetDims([&]<size_t... I>(std::index_sequence<I...>) {
+        return op_.Shape(Input(I).dims...);
+      }(std::make_index_sequence<kInputs>()));
     else
       return RuntimeKernel::Reshape();
   }
 
   uint64_t ScratchSize() override {
     if constexpr (requires { &Op::Scratch; })
-      return WithDims([&](const auto&... dims) { return op_.Scratch(dims...); });
+      return op_.Scratch(Input().dims);
     else
       return 0;
   }
@@ -50,12 +52,6 @@ class Operator final : public RuntimeKernel {
   }
 
  private:
-  template <class F>
-  auto WithDims(F f) {
-    return [&]<size_t... I>(std::index_sequence<I...>) { return f(Input(I).dims...); }
-    (std::make_index_sequence<kInputs>());
-  }
-
   Op op_{};
 };
 
