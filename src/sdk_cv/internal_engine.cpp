@@ -13,9 +13,4 @@ const ImageEngine& InternalCpuEngine() {
   return engine;
 }
 
-const ImageEngine& VrkcvCpuEngine() {
-  static const ImageEngine engine{"dazaz_avi", {DEV_CPU, DEV_CVFLOW, DEV_NNIE}};
-  return engine;
-}
-
 }  // namespace sdk_cv

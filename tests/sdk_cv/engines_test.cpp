@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <deque>
 #include <vector>
 
 #include "base/check.h"
@@ -39,7 +40,87 @@ std::vector<T> Values(const IMat& m) {
   return {m.Data<T>(), m.Data<T>() + m.ByteSize() / sizeof(T)};
 }
 
-constexpr Matrix3x3 kIdentity{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+// Every function of every engine, over buffers of exactly the size of their images.
+class AllEngines : public testing::TestWithParam<const ImageEngine*> {
+ protected:
+  IMat Make(PixelFormat format, int rows, int cols) {
+    const IMat sized(DEV_CPU, 1, rows, cols, format);
+    buffers_.emplace_back(sized.ByteSize(), 0x3F);  // 0.747 as a float
+    return IMat(DEV_CPU, 1, rows, cols, format, buffers_.back().data());
+  }
+
+  template <class Key, class... Params, class Run>
+  void ForKeys(const Table<Key, Params...>& table, Run run) {
+    for (const auto& function : table) {
+      for (const Key& key : function.keys) {
+        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key), 0) << function.failure) << function.failure;
+        buffers_.clear();
+      }
+    }
+  }
+
+ private:
+  std::deque<std::vector<uint8_t>> buffers_;
+};
+
+TEST_P(AllEngines, StayInTheirImages) {
+  const ImageEngine& engine = *GetParam();
+  const Matrix3x3 shrink{{{1.7f, 0.1f, -1}, {0.2f, 1.4f, -1}, {0, 0, 1}}};
+  ForKeys(engine.cvt, [&](auto run, FormatPair key) {
+    IMat out = Make(key.second, 6, 10);
+    return run(Make(key.first, 6, 10), out);
+  });
+  ForKeys(engine.resize, [&](auto run, PixelFormat format) {
+    IMat small = Make(format, 4, 6), large = Make(format, 10, 22);
+    const InterpType other = format == PIX_FMT_GRAY16 ? INTERP_BILINEAR : INTERP_AREA;
+    return run(Make(format, 6, 10), small, INTERP_BILINEAR) | run(Make(format, 6, 10), large, other);
+  });
+  ForKeys(engine.crop, [&](auto run, PixelFormat format) {
+    IMat out = Make(format, 4, 6);
+    return run(Make(format, 6, 10), out, 4, 2);
+  });
+  ForKeys(engine.rotate, [&](auto run, PixelFormat format) {
+    IMat out = Make(format, 10, 6);
+    return run(Make(format, 6, 10), out, 90) | run(Make(format, 6, 10), out, 270);
+  });
+  ForKeys(engine.flip, [&](auto run, PixelFormat format) {
+    IMat image = Make(format, 6, 10);
+    return run(image, image, true) | run(image, image, false);
+  });
+  const auto warp = [&](BorderMode border) {
+    return [&, border](auto run, FormatPair key) {
+      IMat out = Make(key.second, 6, 10);
+      return run(Make(key.first, 6, 10), out, shrink, INTERP_BILINEAR, border, Scalar{});
+    };
+  };
+  ForKeys(engine.warp_affine, warp(BORDER_CONSTANT));
+  ForKeys(engine.warp_perspective, warp(BORDER_REPLICATE));
+  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format) {
+    IMat out = Make(format, 6, 10);
+    return run(Make(format, 6, 10), out, 5, 0.f, BORDER_DEFAULT);
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(Engines, AllEngines,
+                         testing::Values(&FastcvCpuEngine(), &InternalCpuEngine(), &VrkcvCpuEngine()),
+                         [](const auto& info) { return info.param->name; });
+
+TEST(PortableEngine, DecodesVideoLevels) {
+  const Use portable(&Context::engine_cvt, VrkcvCpuEngine());
+  const auto bgr =
+      Values<uint8_t>(CvtColor(Image<uint8_t>(PIX_FMT_NV21, 2, 2, {100, 100, 100, 100, 200, 90}), PIX_FMT_BGR24));
+  EXPECT_THAT(std::vector<uint8_t>(bgr.begin(), bgr.begin() + 3), ElementsAre(21, 53, 212));
+}
+
+TEST(PortableEngine, ConvertsHalfFloats) {
+  IMat floats(DEV_CPU, {2, 3}, ELEMENT_TYPE_FLOAT);
+  const float values[] = {1, -2, 0.5f, 65504, 0, 3};
+  std::copy(std::begin(values), std::end(values), floats.Data<float>());
+  const Use portable(&Context::engine_cvt_type, VrkcvCpuEngine());
+  const IMat half = ConvertType(floats, ELEMENT_TYPE_FLOAT16);
+  EXPECT_THAT(Values<uint16_t>(half), ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF, 0, 0x4200));
+  EXPECT_EQ(Values<float>(ConvertType(half, ELEMENT_TYPE_FLOAT)), Values<float>(floats));
+}
 
 TEST(InternalEngine, WeighsGrayInFourteenBits) {
   const std::vector<uint8_t> rgb{255, 255, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128};
