@@ -27,7 +27,7 @@ int main(int count, char** arguments) {
                 face.pose.yaw, face.pose.pitch, face.pose.roll);
     photo.Box(left, top, right, bottom, {0, 255, 0});
     for (int p = 0; p < face.landmarks.count; ++p)
-      photo.Dot(face.landmarks.points[p].x, face.landmarks.points[p].y, 0, {255, 255, 0});
+      photo.Dot(face.landmarks.points[p].x, face.landmarks.points[p].y, photo.width / 600, {255, 255, 0});
   }
   cv_face_release_detector_result(faces, found);
   cv_face_destroy_detector(detector);

@@ -1,38 +1,105 @@
 #include "face/common/json.h"
 
 #include <nlohmann/json.hpp>
+#include <utility>
+#include <variant>
 
 #include "base/numeric.h"
 
 namespace kvsdk {
 
+struct JsonValue {
+  using List = std::vector<JsonValue>;
+  using Object = std::vector<std::pair<std::string, JsonValue>>;
+
+  std::variant<std::nullptr_t, bool, double, std::string, List, Object> value = nullptr;
+};
+
+namespace {
+
+// Collects what the parser reports. The parser's own values are not used: they need memory to be destroyed.
+class Builder {
+ public:
+  JsonValue root;
+
+  bool null() { return Add(nullptr); }
+  bool boolean(bool value) { return Add(value); }
+  bool number_integer(int64_t value) { return Add(static_cast<double>(value)); }
+  bool number_unsigned(uint64_t value) { return Add(static_cast<double>(value)); }
+  bool number_float(double value, const std::string&) { return Add(value); }
+  bool string(std::string& value) { return Add(std::move(value)); }
+  bool binary(const std::vector<uint8_t>&) { return false; }
+  bool key(std::string& name) {
+    std::get<JsonValue::Object>(open_.back()->value).emplace_back().first = std::move(name);
+    return true;
+  }
+  bool start_object(size_t) { return Open(JsonValue::Object()); }
+  bool start_array(size_t) { return Open(JsonValue::List()); }
+  bool end_object() { return open_.pop_back(), true; }
+  bool end_array() { return open_.pop_back(), true; }
+  bool parse_error(size_t, const std::string&, const nlohmann::detail::exception&) { return false; }
+
+ private:
+  static constexpr size_t kDeepest = 100;
+
+  JsonValue& Place() {
+    if (open_.empty()) return root;
+    if (auto* list = std::get_if<JsonValue::List>(&open_.back()->value)) return list->emplace_back();
+    return std::get<JsonValue::Object>(open_.back()->value).back().second;
+  }
+  template <class T>
+  bool Add(T value) {
+    Place().value = std::move(value);
+    return true;
+  }
+  template <class T>
+  bool Open(T container) {
+    JsonValue& place = Place();
+    place.value = std::move(container);
+    open_.push_back(&place);  // stays where it is while it is open
+    return open_.size() <= kDeepest;
+  }
+
+  std::vector<JsonValue*> open_;
+};
+
+}  // namespace
+
 std::optional<Json> Json::Parse(std::istream& in) {
-  auto value = std::make_shared<const nlohmann::json>(nlohmann::json::parse(in, nullptr, /*allow_exceptions=*/false));
-  if (value->is_discarded()) return std::nullopt;
-  return Json(std::move(value));
+  Builder builder;
+  if (!nlohmann::json::sax_parse(in, &builder)) return std::nullopt;
+  return Json(std::make_shared<const JsonValue>(std::move(builder.root)));
+}
+
+template <class T>
+const T* Json::As() const {
+  return value_ ? std::get_if<T>(&value_->value) : nullptr;
 }
 
 Json Json::operator[](std::string_view key) const {
-  if (!IsObject()) return Json();
-  const auto member = value_->find(key);
-  return member == value_->end() ? Json() : Json({value_, &*member});
+  if (const auto* object = As<JsonValue::Object>())
+    for (size_t i = object->size(); i-- > 0;)  // of equal keys the last one counts
+      if ((*object)[i].first == key) return Json({value_, &(*object)[i].second});
+  return Json();
 }
 
-Json Json::operator[](size_t index) const { return index < size() ? Json({value_, &(*value_)[index]}) : Json(); }
+Json Json::operator[](size_t index) const {
+  return index < size() ? Json({value_, &(*As<JsonValue::List>())[index]}) : Json();
+}
 
-size_t Json::size() const { return IsList() ? value_->size() : 0; }
+size_t Json::size() const { return IsList() ? As<JsonValue::List>()->size() : 0; }
 
-bool Json::IsNull() const { return !value_ || value_->is_null(); }
-bool Json::IsBool() const { return value_ && value_->is_boolean(); }
-bool Json::IsNumber() const { return value_ && value_->is_number(); }
-bool Json::IsText() const { return value_ && value_->is_string(); }
-bool Json::IsList() const { return value_ && value_->is_array(); }
-bool Json::IsObject() const { return value_ && value_->is_object(); }
+bool Json::IsNull() const { return !value_ || As<std::nullptr_t>(); }
+bool Json::IsBool() const { return As<bool>(); }
+bool Json::IsNumber() const { return As<double>(); }
+bool Json::IsText() const { return As<std::string>(); }
+bool Json::IsList() const { return As<JsonValue::List>(); }
+bool Json::IsObject() const { return As<JsonValue::Object>(); }
 
-bool Json::Bool() const { return IsBool() && value_->get<bool>(); }
-double Json::Number() const { return IsNumber() ? value_->get<double>() : 0; }
+bool Json::Bool() const { return IsBool() && *As<bool>(); }
+double Json::Number() const { return IsNumber() ? *As<double>() : 0; }
 int Json::Integer() const { return base::Saturate<int>(Number()); }
-std::string Json::Text() const { return IsText() ? value_->get<std::string>() : std::string(); }
+std::string Json::Text() const { return IsText() ? *As<std::string>() : std::string(); }
 
 bool AppendTexts(const Json& value, std::vector<std::string>* out) {
   if (value.IsText()) {

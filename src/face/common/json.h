@@ -7,7 +7,6 @@
 #include <cstddef>
 #include <istream>
 #include <memory>
-#include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <span>
 #include <string>
@@ -17,11 +16,13 @@
 
 namespace kvsdk {
 
+struct JsonValue;
+
 class Json {
  public:
   Json() = default;  // null
 
-  // Nothing when the stream does not hold exactly one JSON value.
+  // Nothing when the stream does not hold exactly one JSON value, or one nested deeper than 100 levels.
   static std::optional<Json> Parse(std::istream& in);
 
   Json operator[](std::string_view key) const;
@@ -41,9 +42,12 @@ class Json {
   std::string Text() const;
 
  private:
-  explicit Json(std::shared_ptr<const nlohmann::json> value) : value_(std::move(value)) {}
+  explicit Json(std::shared_ptr<const JsonValue> value) : value_(std::move(value)) {}
 
-  std::shared_ptr<const nlohmann::json> value_;  // shares the whole document
+  template <class T>
+  const T* As() const;
+
+  std::shared_ptr<const JsonValue> value_;  // shares the whole document
 };
 
 inline void Convert(const Json& value, bool* out) { *out = value.Bool(); }

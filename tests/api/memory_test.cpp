@@ -1,0 +1,63 @@
+// What happens when memory runs out in the middle of a call: a code, and nothing lost.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <new>
+
+#include "api/photo.h"
+
+namespace {
+
+long allocations_left = -1;  // below 0: no limit
+long living = 0;
+
+}  // namespace
+
+void* operator new(size_t size) {
+  if (allocations_left == 0) throw std::bad_alloc();
+  if (allocations_left > 0) --allocations_left;
+  void* block = std::malloc(size ? size : 1);
+  if (!block) throw std::bad_alloc();
+  ++living;
+  return block;
+}
+void operator delete(void* block) noexcept {
+  if (block) --living;
+  std::free(block);
+}
+void operator delete(void* block, size_t) noexcept { operator delete(block); }
+
+TEST(Memory, RunsOutWithoutHarm) {
+  Photo photo = Photo::Read(CVFACE_PORTRAIT);
+  // Fewer and fewer allocations are allowed, first while a detector is made, then while it works.
+  Detector detector(CV_FACE_DETECT_FAST);
+  ASSERT_EQ(detector.result, CV_OK);
+  int failures = 0;
+  for (long allowed : {0, 1, 2, 5, 10, 30, 100, 300, 1000, 3000}) {
+    for (bool create : {true, false}) {
+      const long before = living;
+      cv_handle_t made = nullptr;
+      cv_face_result_t* faces = nullptr;
+      int count = 0;
+      allocations_left = allowed;
+      const cv_result_t result =
+          create ? cv_face_create_detector(&made, nullptr, CV_FACE_DETECT_FAST)
+                 : cv_face_detect(detector.handle, photo.image.data, CV_PIX_FMT_RGB888, photo.image.width,
+                                  photo.image.height, photo.image.stride, CV_ORIENTATION_0, &faces, &count);
+      allocations_left = -1;
+      if (result != CV_OK) {
+        ++failures;
+        EXPECT_LT(result, 0);
+        EXPECT_EQ(made, nullptr);
+        EXPECT_EQ(faces, nullptr);
+      }
+      cv_face_destroy_detector(made);
+      cv_face_release_detector_result(faces, count);
+      EXPECT_LE(living - before, 4) << allowed << create;  // a little may be kept for the next call
+    }
+  }
+  EXPECT_GE(failures, 8);
+  Faces found;
+  EXPECT_EQ(found.Detect(detector.handle, photo.image), CV_OK);
+  EXPECT_EQ(found.count, 1);
+}

@@ -1,0 +1,185 @@
+// The detector family on real networks and a real photo. The fast detector stands in where the numbers of the full one
+// are not the point: everything here runs under emulation.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "api/photo.h"
+
+namespace {
+
+Photo& Portrait() {
+  static Photo photo = Photo::Read(CVFACE_PORTRAIT);
+  return photo;
+}
+
+void ExpectRect(const cv_rect_t& rect, std::vector<float> expected, float tolerance) {
+  const std::vector<float> actual = {float(rect.left), float(rect.top), float(rect.right), float(rect.bottom)};
+  for (int i = 0; i < 4; ++i) EXPECT_NEAR(actual[i], expected[i], tolerance) << "side " << i;
+}
+
+constexpr uint32_t kFast = CV_FACE_DETECT_FAST;
+
+}  // namespace
+
+TEST(Portrait, HasTheKnownFace) {
+  Detector detector(0);
+  ASSERT_EQ(detector.result, CV_OK);
+  Faces found;
+  ASSERT_EQ(found.Detect(detector.handle, Portrait().image), CV_OK);
+  ASSERT_EQ(found.count, 1);
+  const cv_face_result_t& face = found[0];
+  EXPECT_NEAR(face.score, 0.89, 0.02);
+  ExpectRect(face.rect, {177, 85, 272, 177}, 1.5);
+  const struct {
+    int index;
+    float x, y;
+  } points[] = {{16, 221, 177.3f}, {46, 223.6f, 127.3f}, {104, 203.3f, 100.9f}, {105, 247.2f, 103.4f}};
+  ASSERT_EQ(face.landmarks.count, 106);
+  for (const auto& point : points) {
+    EXPECT_NEAR(face.landmarks.points[point.index].x, point.x, 1.5) << point.index;
+    EXPECT_NEAR(face.landmarks.points[point.index].y, point.y, 1.5) << point.index;
+  }
+  for (int i = 0; i < 106; ++i) EXPECT_TRUE(face.landmarks.occlusion[i]) << i;
+  EXPECT_NEAR(face.pose.yaw, 0, 2);
+  EXPECT_NEAR(face.pose.pitch, -4, 2);
+  EXPECT_NEAR(face.pose.roll, -2, 2);
+  EXPECT_EQ(face.points_ext_count, 137);
+
+  EXPECT_EQ(cv_face_detect_disable_alignment(detector.handle, 1), CV_OK);
+  Faces plain;
+  ASSERT_EQ(plain.Detect(detector.handle, Portrait().image), CV_OK);
+  ASSERT_EQ(plain.count, 1);
+  ExpectRect(plain[0].rect, {183, 87, 270, 171}, 2);
+  EXPECT_EQ(plain[0].landmarks.count, 0);
+}
+
+TEST(Portrait, LooksTheSameInEveryFormat) {
+  Detector detector(kFast);
+  ASSERT_EQ(detector.result, CV_OK);
+  Faces first;
+  ASSERT_EQ(first.Detect(detector.handle, Portrait().image), CV_OK);
+  ASSERT_EQ(first.count, 1);
+  for (cv_pixel_format format : {CV_PIX_FMT_GRAY8, CV_PIX_FMT_NV12, CV_PIX_FMT_NV21, CV_PIX_FMT_YUV420P,
+                                 CV_PIX_FMT_BGRA8888, CV_PIX_FMT_BGR888, CV_PIX_FMT_RGBA8888}) {
+    const Photo photo = Portrait().As(format, format == CV_PIX_FMT_YUV420P ? 0 : 64);
+    ASSERT_NE(photo.image.data, nullptr) << format;
+    Faces found;
+    ASSERT_EQ(found.Detect(detector.handle, photo.image), CV_OK) << format;
+    ASSERT_EQ(found.count, 1) << format;
+    for (int i = 0; i < 106; ++i) {
+      EXPECT_NEAR(found[0].landmarks.points[i].x, first[0].landmarks.points[i].x, 3) << format << " " << i;
+      EXPECT_NEAR(found[0].landmarks.points[i].y, first[0].landmarks.points[i].y, 3) << format << " " << i;
+    }
+  }
+}
+
+TEST(Portrait, IsFoundInEverySizeAndTurn) {
+  Detector detector(kFast);
+  ASSERT_EQ(detector.result, CV_OK);
+  const int side = Portrait().image.width, last = side - 1;
+  const struct {
+    const char* name;
+    int side;
+    std::array<int, 6> from;
+    int divisor;
+    int orientations;  // that may be tried
+    float x, y;        // where the tip of the nose is to be found
+  } cases[] = {{"quarter", side / 4, {4, 0, 2, 0, 4, 2}, 1, 1, 55.5f, 31.5f},
+               {"twice", 2 * side, {1, 0, 0, 0, 1, 0}, 2, 1, 447, 255},
+               {"turned left", side, {0, -1, last, 1, 0, 0}, 1, 15, 127.3f, last - 223.6f},
+               {"upside down", side, {-1, 0, last, 0, -1, last}, 1, 1 | 4, last - 223.6f, last - 127.3f},
+               {"turned right", side, {0, 1, 0, -1, 0, last}, 1, 2 | 8, last - 127.3f, 223.6f}};
+  for (const auto& row : cases) {
+    const Photo photo = Portrait().Map(row.side, row.side, row.from, row.divisor);
+    Faces found;
+    ASSERT_EQ(found.Detect(detector.handle, photo.image, row.orientations), CV_OK) << row.name;
+    ASSERT_EQ(found.count, 1) << row.name;
+    const float tolerance = 4 * static_cast<float>(row.side) / static_cast<float>(side) + 1;
+    EXPECT_NEAR(found[0].landmarks.points[46].x, row.x, tolerance) << row.name;
+    EXPECT_NEAR(found[0].landmarks.points[46].y, row.y, tolerance) << row.name;
+  }
+}
+
+TEST(Detector, SeesNoFaceWhereThereIsNone) {
+  Detector detector(kFast);
+  Photo cat = Photo::Read(CVFACE_CAT);
+  ASSERT_GT(cat.image.width, 0);
+  Faces found;
+  EXPECT_EQ(found.Detect(detector.handle, cat.image), CV_OK);
+  EXPECT_EQ(found.count, 0);
+  EXPECT_EQ(found.faces, nullptr);
+  Faces none;
+  EXPECT_EQ(none.Detect(detector.handle, Portrait().image, 0), CV_OK);  // no orientation is allowed
+  EXPECT_EQ(none.count, 0);
+}
+
+TEST(Detector, DensePointsAndLimits) {
+  Detector detector(kFast | CV_FACE_DETECT_DENSE_POINTS);
+  ASSERT_EQ(detector.result, CV_OK);
+  Faces found;
+  ASSERT_EQ(found.Detect(detector.handle, Portrait().image), CV_OK);
+  ASSERT_EQ(found.count, 1);
+  EXPECT_EQ(found[0].landmarks.count, 106);
+  EXPECT_EQ(found[0].points_ext_count, 285);
+  EXPECT_NEAR(found[0].points_ext[264].x, 203.3, 4);  // centre of the left iris
+  EXPECT_NEAR(found[0].points_ext[264].y, 100.9, 4);
+
+  float threshold = 0;
+  EXPECT_EQ(cv_face_detect_get_threshold(detector.handle, &threshold), CV_OK);
+  EXPECT_EQ(threshold, 0.5f);
+  EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0), -1);
+  EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0.99f), CV_OK);
+  Faces strict;
+  EXPECT_EQ(strict.Detect(detector.handle, Portrait().image), CV_OK);
+  EXPECT_EQ(strict.count, 0);
+}
+
+TEST(Detector, RefusesBadArguments) {
+  Detector detector(kFast);
+  cv_handle_t untouched = &detector;
+  EXPECT_EQ(cv_face_create_detector(nullptr, nullptr, 0), -1);
+  EXPECT_LT(cv_face_create_detector(&untouched, __FILE__, 0), 0);
+  EXPECT_LT(cv_face_create_detector(&untouched, "/nowhere", 0), 0);
+  EXPECT_EQ(untouched, &detector);
+
+  const cv_image_t& good = Portrait().image;
+  cv_face_result_t marker{}, *faces = &marker;
+  int count = 7;
+  const struct {
+    const char* name;
+    cv_pixel_format format;
+    int width, height, stride;
+    cv_result_t result;
+  } cases[] = {
+      {"no width", CV_PIX_FMT_RGB888, 0, 512, 1536, -1},         {"no stride", CV_PIX_FMT_RGB888, 512, 512, 0, -1},
+      {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, -1},       {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, -8},
+      {"format", static_cast<cv_pixel_format>(99), 8, 8, 8, -6}, {"format 11", CV_PIX_FMT_PIX64, 8, 8, 64, -6}};
+  for (const auto& row : cases)
+    EXPECT_EQ(
+        cv_face_detect(detector.handle, good.data, row.format, row.width, row.height, row.stride, 1, &faces, &count),
+        row.result)
+        << row.name;
+  EXPECT_EQ(cv_face_detect(nullptr, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), -2);
+  EXPECT_EQ(cv_face_detect(detector.handle, nullptr, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), -1);
+  EXPECT_EQ(cv_face_detect(detector.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, nullptr, &count), -1);
+  cv_face_destroy_detector(nullptr);
+  cv_face_release_detector_result(nullptr, 3);
+  EXPECT_EQ(cv_face_rect_align21p(detector.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, {}, &marker), -1);
+  EXPECT_EQ(cv_face_get_face_pose(nullptr, 0, nullptr), -10);
+}
+
+TEST(Detector, TwoThreadsFindWhatOneFinds) {
+  std::vector<cv_rect_t> rects(2);
+  std::vector<std::thread> threads;
+  for (cv_rect_t& rect : rects)
+    threads.emplace_back([&rect] {
+      Detector detector(kFast);
+      Faces found;
+      if (found.Detect(detector.handle, Portrait().image) == CV_OK && found.count == 1) rect = found[0].rect;
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_GT(rects[0].right, 0);
+  EXPECT_EQ(std::memcmp(&rects[0], &rects[1], sizeof(cv_rect_t)), 0);
+}
