@@ -60,7 +60,30 @@ constexpr int Weigh(const Weights& weight, int shift, const auto& colour) {
 
 namespace internal {
 
-// Sixteen columns in 16-bit lanes. A sum that saturates is far above 255.
+inline int16x8_t Weigh8(int16x8_t u, int16x8_t v, int u_weight, int v_weight) {
+  return u * static_cast<int16_t>(u_weight) + v * static_cast<int16_t>(v_weight);
+}
+
+// Sixteen columns in bytes, for luma that enters unchanged: chroma only adds to it or takes from it.
+template <const YuvDecoder& kSet>
+struct ByteLanes {
+  struct Sum {
+    uint8x16_t more, less;
+  };
+  static uint8x16_t Luma(uint8x16_t y) { return y; }
+  static Sum Chroma(int16x8_t u, int16x8_t v, int u_weight, int v_weight) {
+    const int16x8_t sum = Weigh8(u, v, u_weight, v_weight);
+    const int16x8_t negative = vdupq_n_s16(kSet.rounds ? 31 : 63) - sum;
+    const uint8x8_t more = kSet.rounds ? vqrshrun_n_s16(sum, 6) : vqshrun_n_s16(sum, 6);
+    const uint8x16_t both = vqshrun_high_n_s16(more, negative, 6);
+    return {vzip1q_u8(both, both), vzip2q_u8(both, both)};
+  }
+  static uint8x16_t Add(uint8x16_t luma, const Sum& chroma) {
+    return vqsubq_u8(vqaddq_u8(luma, chroma.more), chroma.less);
+  }
+};
+
+// The same in 16-bit lanes, for luma with a scale. A sum that saturates is far above 255.
 template <const YuvDecoder& kSet>
 struct NarrowLanes {
   struct Sum {
@@ -72,7 +95,7 @@ struct NarrowLanes {
             vreinterpretq_s16_u16(vmull_high_u8(y, scale))};
   }
   static Sum Chroma(int16x8_t u, int16x8_t v, int u_weight, int v_weight) {
-    const int16x8_t sum = u * static_cast<int16_t>(u_weight) + v * static_cast<int16_t>(v_weight);
+    const int16x8_t sum = Weigh8(u, v, u_weight, v_weight);
     return {vzip1q_s16(sum, sum), vzip2q_s16(sum, sum)};
   }
   static uint8x16_t Add(const Sum& luma, const Sum& chroma) {
@@ -115,17 +138,22 @@ struct WideLanes {
 
 // Writes sixteen columns of kRows rows that share their eight chroma samples.
 template <const YuvDecoder& kSet, class Pixel, int kRows>
-void DecodeBlock(ptrdiff_t y_stride, const uint8_t* y, uint8x8_t u, uint8x8_t v, ptrdiff_t out_stride, uint8_t* out) {
-  using Lanes = std::conditional_t<kSet.shift == 6, NarrowLanes<kSet>, WideLanes<kSet>>;
+[[gnu::always_inline]] inline void DecodeBlock(ptrdiff_t y_stride, const uint8_t* y, uint8x8_t u, uint8x8_t v,
+                                               ptrdiff_t out_stride, uint8_t* out) {
+  constexpr bool kUnchangedLuma = kSet.luma == 1 << kSet.shift && kSet.black == 0;
+  using Lanes = std::conditional_t<kSet.shift != 6, WideLanes<kSet>,
+                                   std::conditional_t<kUnchangedLuma, ByteLanes<kSet>, NarrowLanes<kSet>>>;
   const int16x8_t u16 = vreinterpretq_s16_u16(vsubl_u8(u, vdup_n_u8(128)));
   const int16x8_t v16 = vreinterpretq_s16_u16(vsubl_u8(v, vdup_n_u8(128)));
   const auto b = Lanes::Chroma(u16, v16, kSet.b_u, 0);
   const auto g = Lanes::Chroma(u16, v16, kSet.g_u, kSet.g_v);
   const auto r = Lanes::Chroma(u16, v16, 0, kSet.r_v);
-  for (int row = 0; row < kRows; ++row) {
-    const auto luma = Lanes::Luma(vqsubq_u8(vld1q_u8(y + row * y_stride), vdupq_n_u8(kSet.black)));
-    Pixel::Store16(out + row * out_stride, Lanes::Add(luma, b), Lanes::Add(luma, g), Lanes::Add(luma, r));
-  }
+  const auto write = [&](const uint8_t* y, uint8_t* out) {
+    const auto luma = Lanes::Luma(vqsubq_u8(vld1q_u8(y), vdupq_n_u8(kSet.black)));
+    Pixel::Store16(out, Lanes::Add(luma, b), Lanes::Add(luma, g), Lanes::Add(luma, r));
+  };
+  write(y, out);
+  if constexpr (kRows == 2) write(y + y_stride, out + out_stride);
 }
 
 }  // namespace internal
