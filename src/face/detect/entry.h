@@ -14,8 +14,8 @@ int cv_common_detection_vostrel_pro_create(protector::ModelLoader* loader, FaceD
 void cv_common_detection_vostrel_destroy(FaceDetector* detector);
 
 // An array of faces, or null and 0; also when the image could not be prepared.
-int cv_common_detection_vostrel_detect(FaceDetector* detector, const cv_image_t* image,
-                                       cv_detection_result_t** results, int* count);
+int cv_common_detection_vostrel_detect(FaceDetector* detector, const cv_image_t* image, cv_detection_result_t** results,
+                                       int* count);
 int cv_common_detection_vostrel_pro_detect(FaceDetector* detector, const cv_image_t* image,
                                            cv_detection_result_t** results, int* count);
 void cv_common_detection_release_result(cv_detection_result_t* results, int count);

@@ -64,6 +64,11 @@ ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format) {
   return converted;
 }
 
+bool IsReady(const cv_image_t& image, uint32_t format) {
+  return image.pixel_format == format && !image.image_pointers &&
+         RowStride(image) == int64_t{image.width} * (format == CV_PIX_FMT_BGR888 ? 3 : 1);
+}
+
 ResizePlan PlanResize(const std::string& policy, int width, int height, const std::vector<int>& entry, bool even) {
   const auto rule =
       std::find_if(std::begin(kPolicies), std::end(kPolicies), [&](const auto& row) { return row.name == policy; });

@@ -13,6 +13,9 @@ namespace kvsdk::detection {
 ImagePtr NewImage(int width, int height, uint32_t format);
 ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format);  // packed rows
 
+// Whether the stages can read a GRAY8, BGR888 or NV21 image where it is: in this format and with packed rows.
+bool IsReady(const cv_image_t& image, uint32_t format);
+
 struct ResizePlan {
   float factor;                     // network pixels per image pixel
   int width, height;                // the picture as it is drawn

@@ -18,10 +18,6 @@ int Brightness(const cv_image_t& image) {
   return static_cast<int>(std::accumulate(pixels, pixels + count, int64_t{0}) / count);
 }
 
-bool IsPacked(const cv_image_t& image) {
-  return RowStride(image) == int64_t{image.width} * (image.pixel_format == CV_PIX_FMT_BGR888 ? 3 : 1);
-}
-
 bool HasLuma(const cv_image_t& image) { return image.pixel_format <= CV_PIX_FMT_NV21; }
 bool IsSubsampled(const cv_image_t& image) { return HasLuma(image) && image.pixel_format != CV_PIX_FMT_GRAY8; }
 
@@ -106,9 +102,8 @@ std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
 
   // The stages read packed rows in the format of the package, and equalising needs an image of its own.
   const uint32_t format = params.inputimage_format;
-  const bool as_it_is = image.pixel_format == format && !image.image_pointers && IsPacked(image);
   ImagePtr copy;
-  if (!as_it_is || params.equalize_hist || params.clahe) copy = ConvertedImage(image, format);
+  if (!IsReady(image, format) || params.equalize_hist || params.clahe) copy = ConvertedImage(image, format);
   const cv_image_t& working = copy ? *copy : image;
 
   if (params.equalize_hist && params.equalize_hist_global) EqualizeIfDark(copy.get());

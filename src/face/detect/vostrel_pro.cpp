@@ -1,6 +1,7 @@
 #include "face/detect/vostrel_pro.h"
 
 #include <cmath>
+#include <fstream>
 #include <limits>
 
 #include "base/errors.h"
@@ -31,6 +32,11 @@ constexpr struct {
 };
 
 }  // namespace
+
+void DumpMat(const sdk_cv::IMat& mat, const char* path) {
+  const sdk_cv::IMat on_cpu = mat.To(sdk_cv::DEV_CPU);
+  std::ofstream(path, std::ios::binary).write(on_cpu.Data<char>(), static_cast<std::streamsize>(on_cpu.ByteSize()));
+}
 
 DetectorVostrelProTemp::DetectorVostrelProTemp() : device_(sdk_cv::Context::Instance().DefaultDevice()) {}
 
@@ -66,10 +72,12 @@ std::vector<DetectionRecord> DetectorVostrelProTemp::FindFaces(const cv_image_t&
       *std::find_if(std::begin(kStages), std::end(kStages), [&](const auto& row) { return row.device == device_; });
   image_width = image.width;
   image_height = image.height;
-  const ImagePtr working = ConvertedImage(image, CV_PIX_FMT_BGR888);
+  ImagePtr copy;
+  if (!IsReady(image, CV_PIX_FMT_BGR888)) copy = ConvertedImage(image, CV_PIX_FMT_BGR888);
+  const cv_image_t& working = copy ? *copy : image;
   for (const std::vector<int>& entry : params.scale) {
     const ResizePlan plan = PlanResize(params.resize_type, image.width, image.height, entry, /*even=*/false);
-    std::vector<protector::ShadowBlob> inputs{stages.preprocess(*DrawForNetwork(*working, plan, false), params)};
+    std::vector<protector::ShadowBlob> inputs{stages.preprocess(*DrawForNetwork(working, plan, false), params)};
     const Outputs outputs = rpn_net->Run(inputs, true);
     const BoxSizes sizes{static_cast<float>(image.width), static_cast<float>(image.height),
                          static_cast<float>(plan.width), static_cast<float>(plan.height)};

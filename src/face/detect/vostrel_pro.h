@@ -33,5 +33,8 @@ class DetectorVostrelProTemp : public DetectorBaseProTemp<cv_detection_result_t>
   sdk_cv::IMatDevice device_;
 };
 
+// For debugging: the elements of a matrix without gaps. Nothing happens when the file cannot be written.
+void DumpMat(const sdk_cv::IMat& mat, const char* path);
+
 }  // namespace detection
 }  // namespace kvsdk

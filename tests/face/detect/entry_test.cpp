@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <memory>
 
 #include "cimage/test_image.h"
@@ -231,4 +232,13 @@ TEST(DetectorPro, RunsOnMatrices) {
 
   pro.params.rpn_only = true;  // proposals alone are no faces here
   EXPECT_THROW(pro.Detect(&picture, &faces, &count), kvsdk::core::CV_Common_Exception);
+}
+
+TEST(DetectorPro, DumpsMatrices) {
+  Bytes pixels{1, 2, 9, 3, 4, 9};
+  const std::string path = testing::TempDir() + "matrix";
+  DumpMat(sdk_cv::IMat(sdk_cv::DEV_CPU, 1, 2, 2, sdk_cv::PIX_FMT_GRAY8, pixels.data(), {6, 3, 1, 1}), path.c_str());
+  std::ifstream in(path, std::ios::binary);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), "\x01\x02\x03\x04");
+  DumpMat(sdk_cv::IMat(sdk_cv::DEV_CPU, 1, 2, 2, sdk_cv::PIX_FMT_GRAY8), "/nowhere/matrix");
 }
