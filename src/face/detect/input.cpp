@@ -65,7 +65,7 @@ ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format) {
 }
 
 bool IsReady(const cv_image_t& image, uint32_t format) {
-  return image.pixel_format == format && !image.image_pointers &&
+  return image.pixel_format == format && image.device == CV_DEVICE_CPU && !image.image_pointers &&
          RowStride(image) == int64_t{image.width} * (format == CV_PIX_FMT_BGR888 ? 3 : 1);
 }
 

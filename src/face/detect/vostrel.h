@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <type_traits>
 #include <vector>
 
 #include "base/check.h"
@@ -61,6 +60,7 @@ struct VostrelCore : VostrelModel {
 void ToResult(const DetectionRecord& record, cv_detection_result_t* result);
 void ToResult(const DetectionRecord& record, DetectionResult* result);
 
+// The records as an array for the receiver to free; null without one.
 template <class T>
 void HandOut(const std::vector<DetectionRecord>& records, T** results, int* count) {
   std::unique_ptr<T[]> array(records.empty() ? nullptr : new T[records.size()]());

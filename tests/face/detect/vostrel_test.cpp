@@ -159,6 +159,9 @@ TEST(DetectorVostrel, BrokenImagesAndPackages) {
   image = picture;
   image.stride = 100;
   EXPECT_TRUE(untouched());
+  image = picture;
+  image.device = CV_DEVICE_CUDA;
+  EXPECT_TRUE(untouched());
 
   const auto code = [&] {
     cv_detection_result_t* faces = nullptr;
