@@ -1,7 +1,6 @@
 #include "sdk_model/caffe_model_vrk3.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <utility>
 
 #include "base/half.h"
@@ -122,7 +121,7 @@ int CaffeModelVRK3::Execute(std::span<const ShadowBlob> inputs, const Names& sta
     if (runtime_.CopyIn(name, sdk_cv::ELEMENT_TYPE_FLOAT, values.data(), values.size()) != 0) FailInput();
   const int status = starts.empty() || ends.empty() ? runtime_.Run() : runtime_.RunRange(starts, ends);
   failed_ = status != 0;
-  if (failed_) std::fprintf(stderr, "[sdk_common] run model failed:%s\n", name_.c_str());
+  if (failed_) LogFailure("run model", name_);
   return status;
 }
 

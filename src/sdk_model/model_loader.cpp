@@ -133,7 +133,7 @@ Model* ModelLoader::LoadByName(const std::string& name) {
     }
   } catch (...) {  // engines throw what they like
   }
-  if (!model) std::fprintf(stderr, "[sdk_common] load model failed:%s\n", name.c_str());
+  if (!model) LogFailure("load model", name);
   return model.release();
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdio>
 #include <cstring>
 #include <utility>
 
@@ -117,8 +118,9 @@ Bytes Unzip(ByteView bytes) {
   const uint64_t start =
       uint64_t{Read<uint32_t>(central, 42)} + 30 + Read<uint16_t>(local, 26) + Read<uint16_t>(local, 28);
   const ByteView data = Part(bytes, start, packed);
-  // Deflate shrinks to a thousandth at best: a small file cannot ask for much memory.
-  if ((flags & 1) || size > kMaxPackageBytes || size / 1100 > packed) throw PackageError{"unsupported zip entry"};
+  // A small file must not ask for much memory, and no package is nearly as compressible.
+  const bool plausible = size <= kMaxPackageBytes && size <= (1 << 20) + 100 * uint64_t{packed};
+  if ((flags & 1) || !plausible) throw PackageError{"unsupported zip entry"};
 
   Bytes content(size);
   if (method == kStored && packed == size) {
@@ -196,6 +198,12 @@ std::map<std::string, ByteView, std::less<>> ReadTar(ByteView tar) {
 
 }  // namespace
 
+void LogFailure(const char* what, std::string name) {
+  std::ranges::replace_if(
+      name, [](unsigned char c) { return c < ' '; }, '?');
+  std::fprintf(stderr, "[sdk_common] %s failed:%s\n", what, name.c_str());
+}
+
 TarModelResource::TarModelResource(Bytes package) : tar_(std::move(package)) {
   if (tar_.size() > kMaxPackageBytes + kEnvelopeHeader) throw PackageError{"it is too large"};
   if (StartsWith(tar_, kEnvelopeMagic)) tar_ = OpenEnvelope(tar_);
@@ -203,7 +211,9 @@ TarModelResource::TarModelResource(Bytes package) : tar_(std::move(package)) {
   files_ = ReadTar(tar_);
   const ByteView* description = FindFile("meta.conf");
   if (!description) throw PackageError{"no description"};
-  if (!meta_.ParseFromArray(description->data(), static_cast<int>(description->size())))
+  // Its entries take many times their stored size in memory.
+  if (description->size() > (1 << 20) ||
+      !meta_.ParseFromArray(description->data(), static_cast<int>(description->size())))
     throw PackageError{"bad description"};
   if (meta_.name().size() > 255 || meta_.name().find('\0') != std::string::npos) throw PackageError{"bad name"};
 }

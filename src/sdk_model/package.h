@@ -24,6 +24,9 @@ struct PackageError {
   const char* reason;
 };
 
+// "[sdk_common] WHAT failed:NAME" on standard error. It stays one line whatever the name holds.
+void LogFailure(const char* what, std::string name);
+
 // An opened package. Its constructor throws PackageError.
 class TarModelResource {
  public:

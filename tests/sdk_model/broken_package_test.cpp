@@ -115,6 +115,19 @@ TEST(BrokenPackage, AnyByteChanged) {
   EXPECT_LT(largest_allocation, kMuch);
 }
 
+TEST(BrokenPackage, NamesAndNesting) {
+  kv_model::ModelMeta meta;
+  AddEntry(&meta, "a\nb\x1b[2J", kv_model::CAFFE, {"../../etc/passwd"});
+  const auto loader = Open(protector::WriteTar({{"meta.conf", ToBytes(meta)}}));
+  ASSERT_TRUE(loader);
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(loader->LoadByName("a\nb\x1b[2J"));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "[sdk_common] load model failed:a?b?[2J\n");
+
+  const Bytes unknown_groups(1 << 19, 15 << 3 | 3);  // each inside the one before
+  EXPECT_FALSE(Use(protector::WriteTar({{"meta.conf", unknown_groups}})));
+}
+
 TEST(BrokenPackage, LyingSizes) {
   const Bytes tar = protector::WriteTar(Files()), zip = protector::WriteZip(tar);
   const auto with = [](Bytes bytes, size_t at, std::initializer_list<uint8_t> value) {
@@ -129,6 +142,7 @@ TEST(BrokenPackage, LyingSizes) {
       with(protector::WriteEnvelope(tar, {}), 16, {0, 0, 0, 0, 0, 0, 0, 0x80}),
       protector::WriteEnvelope(protector::WriteEnvelope(tar, {}), {}),
       protector::WriteZip(zip),
+      protector::WriteZip(Bytes(4 << 20)),  // shrinks to a thousandth
   };
   largest_allocation = 0;
   for (const Bytes& package : cases) EXPECT_FALSE(Use(package));
