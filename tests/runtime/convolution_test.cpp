@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "kernels/core_type.h"
 #include "kernels/kernel_call.h"
 
 namespace vrk {
@@ -46,6 +47,7 @@ const Case kCases[] = {
     {"1 x 1, stride 2", 4, 7, 9, 4, 1, 1, 2},
     {"3 x 3", 6, 11, 13, 13, 3, 3, 1, 1},
     {"3 x 3 on colours, stride 2", 3, 17, 23, 16, 3, 3, 2, 1},
+    {"3 x 3 on colours, in 4 x 4", 3, 18, 24, 16, 4, 4, 2, 1, 1, 1, 2, 1},
     {"3 x 3, wide border", 3, 4, 3, 4, 3, 3, 1, 2},
     {"3 x 3 in odd groups", 12, 9, 8, 12, 3, 3, 1, 1, 2, 1, 2},
     {"3 x 3, dilated", 4, 12, 10, 5, 3, 3, 1, 2, 1, 2},
@@ -116,7 +118,14 @@ void Check(const Member& member, const ConvShape& s, int zeros) {
   }
   const ConvData data{member.plain_input ? plain.data() : in.data(), packed.data(), bias.data(), scratch.data(),
                       out.data()};
-  ASSERT_EQ(member.row.run[s.border][s.activation](s, data), kOk);
+  GuardedFloats before(out.size());
+  for (int core : {kernels::kOutOfOrder, kernels::kCortexA53, kernels::kCortexA55}) {  // the same bits
+    kernels::SetCoreType(core);
+    ASSERT_EQ(member.row.run[s.border][s.activation](s, data), kOk);
+    EXPECT_TRUE(core == kernels::kOutOfOrder || out.SameBits(before)) << "core " << core;
+    std::copy_n(out.data(), out.size(), before.data());
+  }
+  kernels::SetCoreType(kernels::kUnknownCore);
   float worst = 0;
   for (int n = 0; n < s.n; ++n)
     for (int o = 0; o < s.outputs; ++o)

@@ -198,7 +198,7 @@ Reference Deconvolution(int outputs, int side, int groups, bool packed, bool has
     const int size = outputs / groups, inputs = c / groups, padded = (c + 3) / 4 * 4;
     Plain out = Make({n, outputs, (h - 1) * 2 + side - 2, (w - 1) * 2 + side - 2},
                      [&](int, int o, int, int) { return has_bias ? kMany[o] : 0.f; });
-    Make({n * c * h * w, size, side, side}, [&](int from, int o, int i, int j) {
+    Make({n * c * h * w, size, side, side}, [&, c = c, h = h, w = w](int from, int o, int i, int j) {
       const int x = from % w, y = from / w % h, channel = from / w / h % c, image = from / w / h / c;
       const int to_y = 2 * y + i - 1, to_x = 2 * x + j - 1, row = (o * side + i) * side + j;
       if (out.Inside(to_y, to_x))

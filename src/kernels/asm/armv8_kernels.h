@@ -47,18 +47,19 @@ CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n3_first, sgemm_di
 CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n2_first, sgemm_direct_kernel_armv8_m4n2;
 CVFACE_EXPORT SgemmDirectKernelFn sgemm_direct_kernel_armv8_m4n1_first, sgemm_direct_kernel_armv8_m4n1;
 
-// Y = max(W * X + bias, lowest) for any n, inside this library. Planes of X and Y have b_plane and c_plane columns. _bias3
-// leaves out every fourth input channel; _a53 and _a55 are for in-order cores.
+// Y = max(W * X + bias, lowest) for any n, inside this library. Planes of X and Y have b_plane and c_plane columns.
+// _bias3 leaves out every fourth input channel; _a53 and _a55 are for in-order cores.
 using SgemmDirectBiasFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k,
                                const float* bias, int64_t b_plane, int64_t c_plane, float lowest);
 SgemmDirectBiasFn sgemm_direct_m12_bias, sgemm_direct_m8_bias, sgemm_direct_m4_bias, sgemm_direct_m8_bias3;
 SgemmDirectBiasFn sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55;
 
-// The same for three channels under a filter at stride 2. Column i of X starts 32 * i bytes after b; `places` gives for
-// every tap how many bytes further on it lies, and one entry more.
+// The same for three channels under a filter at stride 2, leaving out taps at will. Column i of X starts 32 * i bytes
+// after b. `taps` are pairs: first 4 * their number, then for each how far its inputs and its weights lie behind b and
+// a, in bytes, then one pair more.
 using SgemmColourFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k, const float* bias,
-                           const int64_t* places, int64_t c_plane, float lowest);
-SgemmColourFn sgemm_direct_m8_colour;
+                           const int64_t* taps, int64_t c_plane, float lowest);
+SgemmColourFn sgemm_direct_m8_colour, sgemm_direct_m8_colour_a53, sgemm_direct_m8_colour_a55;
 
 // C = A * B, or C += A * B, in tiles of 8 rows by 10 columns with a tail of 4 rows, 6 or 4 columns. The _a53 and
 // _a55 forms give the same bits on schedules for in-order cores; the _tg forms compute tails only.

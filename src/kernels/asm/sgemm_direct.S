@@ -6,7 +6,7 @@
 // The _bias forms, for the inside of this library, compute Y = max(W * X + bias, lowest), and the planes may be longer:
 //   x6 bias    x7 columns of a plane of X    [sp] columns of a plane of Y    s0 lowest
 // _a53 and _a55 give the same bits on in-order cores. _bias3 leaves out every fourth input channel. _colour does so too and
-// takes its X from under a filter at stride 2, x7 pointing at the places of the filter's taps, in bytes, and one more.
+// takes its X from under a filter at stride 2; x7 points at the list of the filter's taps, see TAPS.
 //
 // A tile has R rows by B = 7, 10 or 15 columns; each panel ends with a tail of n modulo B columns, which the name gives.
 #include "sgemm_tile.inc"
@@ -125,6 +125,8 @@ KERNELS 12, 7
 KERNELS 8, 10
 KERNELS 4, 15
 PRODUCT sgemm_direct_m8_bias3, 8, 10, 0, 1, 3
-PRODUCT sgemm_direct_m8_colour, 8, 10, 0, 1, 3, 1
 PRODUCT sgemm_direct_m8_bias_a53, 8, 10, 0, 1, 4, 0, 53
 PRODUCT sgemm_direct_m8_bias_a55, 8, 10, 0, 1, 4, 0, 55
+PRODUCT sgemm_direct_m8_colour, 8, 10, 0, 1, 3, 1
+PRODUCT sgemm_direct_m8_colour_a53, 8, 10, 0, 1, 3, 1, 53
+PRODUCT sgemm_direct_m8_colour_a55, 8, 10, 0, 1, 3, 1, 55

@@ -3,6 +3,7 @@
 #include <arm_neon.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "kernels/panels.h"
 #include "runtime/kernels/group.h"
@@ -23,7 +24,34 @@ bool ReadsInPlace(const ConvShape& s) {
 bool IsColour(const ConvShape& s) {
   return s.GroupInputs() == 3 && s.stride_w == 2 && Rows(s) % 8 == 0 && s.tuning[0] % 8 == 0;
 }
-int64_t PlacesSize(const ConvShape& s) { return IsColour(s) ? 8 * (s.Taps() + 1) : 0; }
+int64_t TapsSize(const ConvShape& s) { return IsColour(s) ? 16 * (s.Taps() + 2) : 0; }
+
+// The taps that have weights, and the outputs for which all of them lie inside the image. Filters that come from
+// another kind of border begin with rows and columns of zeros.
+struct ColourTaps {
+  int64_t* list;
+  int64_t top = std::numeric_limits<int64_t>::max(), left = top, bottom = 0, right = 0;  // of the taps
+
+  ColourTaps(const ConvShape& s, const float* weights, int64_t* memory) : list(memory) {
+    int64_t* next = list + 2;
+    for (int64_t tap = 0; tap < s.Taps(); ++tap) {
+      const auto has_weights = [&](int64_t row) {  // bands of 8 rows, four inputs for each tap
+        const float* first = weights + row * Depth(s) + tap * 32;
+        return std::any_of(first, first + 32, [](float weight) { return weight != 0; });
+      };
+      int64_t row = 0;
+      while (row < Rows(s) && !has_weights(row)) row += 8;
+      if (row >= Rows(s) && (tap + 1 < s.Taps() || next > list + 2)) continue;  // at least one stays
+      const int64_t y = tap / s.kernel_w * s.dilation_h, x = tap % s.kernel_w * s.dilation_w;
+      top = std::min(top, y), bottom = std::max(bottom, y), left = std::min(left, x), right = std::max(right, x);
+      *next++ = (y * s.w + x) * 16;
+      *next++ = tap * 128;
+    }
+    for (int64_t* place = list + 2; place < next; place += 2) *place -= (top * s.w + left) * 16;
+    list[0] = 2 * (next - list - 2);
+    next[0] = next[1] = 0;
+  }
+};
 
 template <Ending kEnding>
 int Forward(const ConvShape& s, const ConvData& d) {
@@ -39,8 +67,7 @@ int Forward(const ConvShape& s, const ConvData& d) {
                      .ending = kEnding,
                      .three = s.GroupInputs() == 3};
     if (ReadsInPlace(s)) return product.Run(g.in, g.out, pixels);
-    int64_t* const places = reinterpret_cast<int64_t*>(g.scratch);
-    float* const panel = g.scratch + PlacesSize(s) / 4;
+    float* const panel = g.scratch + TapsSize(s) / 4;
     const auto gather = [&](int64_t first, int64_t end) {
       for (; first < end; first += s.tuning[1]) {
         const int64_t count = product.b_plane = std::min<int64_t>(s.tuning[1], end - first);
@@ -50,20 +77,17 @@ int Forward(const ConvShape& s, const ConvData& d) {
     };
     if (!IsColour(s)) return gather(0, pixels);
 
-    for (int i = 0; i < s.Taps(); ++i)
-      places[i] = (i / s.kernel_w * s.dilation_h * int64_t{s.w} + i % s.kernel_w * s.dilation_w) * 16;
-    places[s.Taps()] = 0;
+    const ColourTaps taps(s, product.a, reinterpret_cast<int64_t*>(g.scratch));
     TileGemm in_place = product;
-    in_place.places = places;
-    // The outputs whose whole filter lies inside.
-    const Inside from(-s.pad_w, 2, s.out_w, s.w), to((s.kernel_w - 1) * s.dilation_w - s.pad_w, 2, s.out_w, s.w);
+    in_place.taps = taps.list;
+    const Inside from(taps.left - s.pad_w, 2, s.out_w, s.w), to(taps.right - s.pad_w, 2, s.out_w, s.w);
     for (int64_t y = 0; y < s.out_h; ++y) {
-      const int64_t top = y * s.stride_h - s.pad_h, bottom = top + (s.kernel_h - 1) * s.dilation_h;
-      const int64_t row = y * s.out_w, end = row + s.out_w;
-      const int64_t left = top >= 0 && bottom < s.h ? row + from.begin : end;
+      const int64_t in_y = y * s.stride_h - s.pad_h + taps.top, row = y * s.out_w, end = row + s.out_w;
+      const int64_t left = in_y >= 0 && in_y + taps.bottom - taps.top < s.h ? row + from.begin : end;
       const int64_t right = std::max(left, std::min(end, row + to.begin + to.count));
       gather(row, left);
-      if (left < right) in_place.Run(g.in + (top * s.w + from.begin * 2 - s.pad_w) * 4, g.out + 4 * left, right - left);
+      if (left < right)
+        in_place.Run(g.in + (in_y * s.w + from.begin * 2 - s.pad_w + taps.left) * 4, g.out + 4 * left, right - left);
       gather(right, end);
     }
   });
@@ -129,7 +153,7 @@ void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed) {
 
 uint64_t GemmConvScratchSize(const ConvShape& s) {
   const int64_t panel = ReadsInPlace(s) ? 0 : Depth(s) * std::min<int64_t>(s.tuning[1], s.OutPixels());
-  return GroupScratchSize(s) + PlacesSize(s) + 4 * panel;
+  return GroupScratchSize(s) + TapsSize(s) + 4 * panel;
 }
 
 bool TiledGemmConvFits(const ConvShape& s) {

@@ -27,21 +27,22 @@ float32x4_t HardSwish(float32x4_t x) {
 }  // namespace
 
 void TileGemm::Run(const float* b, float* c, int64_t columns) const {
-  SgemmDirectBiasFn* const by_core[] = {sgemm_direct_m8_bias, sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55};
-  SgemmDirectBiasFn* const eight = three ? sgemm_direct_m8_bias3 : by_core[kernels::DetectCoreForm()];
+  constexpr SgemmDirectBiasFn* kEight[] = {sgemm_direct_m8_bias, sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55};
+  constexpr SgemmColourFn* kColour[] = {sgemm_direct_m8_colour, sgemm_direct_m8_colour_a53, sgemm_direct_m8_colour_a55};
+  const kernels::CoreForm core = kernels::DetectCoreForm();
   // The kernels add the bias and cut off below.
   const bool relu = ending == Ending::kRelu || ending == Ending::kRelu6;
   const float lowest = relu ? 0.0f : -std::numeric_limits<float>::infinity();
   const auto multiply = [&](auto* kernel, auto where, int64_t row, int64_t count) {
     if (count) kernel(a + row * depth, b, c + row * c_plane, count, columns, depth, bias + row, where, c_plane, lowest);
   };
-  if (places) {
-    multiply(sgemm_direct_m8_colour, places, 0, rows);
+  if (taps) {
+    multiply(kColour[core], taps, 0, rows);
   } else {
     multiply(sgemm_direct_m12_bias, b_plane, 0, first_band);
     for (int64_t row = first_band; row < rows; row += block_rows) {
       const int64_t block = std::min(block_rows, rows - row), eights = block / 8 * 8;
-      multiply(eight, b_plane, row, eights);
+      multiply(three ? sgemm_direct_m8_bias3 : kEight[core], b_plane, row, eights);
       multiply(sgemm_direct_m4_bias, b_plane, row + eights, block - eights);
     }
   }

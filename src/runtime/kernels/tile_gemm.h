@@ -19,9 +19,8 @@ struct TileGemm {
   Ending ending = Ending::kNone;
   int64_t first_band = 0;  // 12: A starts with a band of 12 rows, the blocks follow
   bool three = false;      // every fourth row of B is a padding lane: it adds nothing and is left out
-  // Colour images under a filter at stride 2: B starts at the input of the first output, `places` gives for every tap
-  // how many bytes further on its input lies, and one entry more. For blocks of 8 rows.
-  const int64_t* places = nullptr;
+  // Colour images under a filter at stride 2: the list of taps that sgemm_direct_m8_colour wants. For blocks of 8 rows.
+  const int64_t* taps = nullptr;
 
   void Run(const float* b, float* c, int64_t columns) const;
 };
