@@ -40,6 +40,7 @@ void MapLanes(const float* in, int n, int c, int h, int w, float* out, F f) {
 
 float32x4_t Positive(float32x4_t x) { return vmaxq_f32(x, vdupq_n_f32(0)); }
 float32x4_t Negative(float32x4_t x) { return vminq_f32(x, vdupq_n_f32(0)); }
+float32x4_t Leaky(float32x4_t x, float32x4_t slope) { return vbslq_f32(vcgtzq_f32(x), x, vmulq_f32(x, slope)); }
 
 // Each axis of an operand runs along, or stays at position 0 where its extent is 1 and the result's is not.
 template <class F>
@@ -91,16 +92,14 @@ void Relu6Nc4hw4(const float* in, int n, int c, int h, int w, float* out, float 
 }
 
 void PreluSharedNc4hw4(const float* in, int n, int c, int h, int w, float* out, float slope) {
-  MapVectors(in, Vectors(n, c, h, w), out, [=](float32x4_t x) { return vfmaq_n_f32(Positive(x), Negative(x), slope); });
+  MapVectors(in, Vectors(n, c, h, w), out, [=](float32x4_t x) { return Leaky(x, vdupq_n_f32(slope)); });
 }
 
 void PreluChannelNc4hw4(const float* in, const float* slopes, int n, int c, int h, int w, float* out) {
   const int64_t plane = int64_t{h} * w;
   for (int image = 0; image < n; ++image)
     for (int first = 0; first < c; first += 4, in += 4 * plane, out += 4 * plane)
-      MapVectors(in, plane, out, [slope = vld1q_f32(slopes + first)](float32x4_t x) {
-        return vfmaq_f32(Positive(x), Negative(x), slope);
-      });
+      MapVectors(in, plane, out, [slope = vld1q_f32(slopes + first)](float32x4_t x) { return Leaky(x, slope); });
 }
 
 void SigmoidNc4hw4(const float* in, int n, int c, int h, int w, float* out) {
