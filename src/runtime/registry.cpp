@@ -8,6 +8,7 @@
 #include "runtime/kernels/elementwise.h"
 #include "runtime/kernels/fc.h"
 #include "runtime/kernels/interp.h"
+#include "runtime/kernels/lstm.h"
 #include "runtime/kernels/matmul.h"
 #include "runtime/kernels/movement.h"
 #include "runtime/kernels/pooling.h"
@@ -56,6 +57,8 @@ constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, la
     {"VRK3.fp32.interp", 1, 2, 1, kBlocked, kNothing, Make<InterpKernel>},
     {"VRK3.fp32.localconvolution", 2, 2, 1, kBlocked, kNothing, Make<Operator<LocalConvolution, 2>>},
     {"VRK3.fp32.log", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<LogNc4hw4>>},
+    {"VRK3.fp32.lstm", 1, 3, 3, kPlain, kNothing, Make<LstmKernel>},
+    {"VRK3.fp32.lstmcell", 1, 3, 2, kPlain, kNothing, Make<LstmCellKernel>},
     {"VRK3.fp32.main_transform", 2, 2, 1, kBlocked, kNothing, Make<Operator<MainTransform, 2>>},
     {"VRK3.fp32.matmul", 2, 2, 1, kBlocked, kNothing, Make<MatmulKernel>},
     {"VRK3.fp32.mean", 1, 1, 1, kBlocked, kNothing, Make<Operator<Mean>>},

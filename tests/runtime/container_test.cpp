@@ -26,11 +26,6 @@ TEST(Container, BytesOfASmallNetwork) {
   EXPECT_EQ(Compile(kRelu), expected);
 }
 
-void Seal(std::vector<uint8_t>* bytes) {
-  const uint32_t crc = crc32(0, bytes->data() + 20, bytes->size() - 20);
-  std::memcpy(bytes->data() + 16, &crc, 4);
-}
-
 TEST(Container, DamageIsRefused) {
   struct Case {
     const char* name;

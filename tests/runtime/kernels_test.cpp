@@ -227,12 +227,50 @@ Reference MatrixProduct(int mode) {
   };
 }
 
+// The output `part` (all hidden states, the last h, the last c) of a layer of 3 units; every array begins like kMany.
+// A cell is a sequence of one step and has only the last two.
+Reference Lstm(int part, int directions, bool state, bool cell) {
+  return [=](In in) {
+    constexpr int kUnits = 3;
+    const std::array<int, 4> x = in[0].dims;
+    const int steps = cell ? 1 : x[0], batch = cell ? x[0] : x[1], inputs = cell ? x[1] : x[2];
+    const std::array<int, 4> last = cell ? std::array{batch, kUnits, 1, 1} : std::array{directions, batch, kUnits, 1};
+    Plain all = Make({steps, batch, directions * kUnits, 1}, [](auto...) { return 0.f; });
+    Plain h = Make(last, [&, i = 0](auto...) mutable { return state ? in[1].values[i++] : 0; });
+    Plain c = Make(last, [&, i = 0](auto...) mutable { return state ? in[2].values[i++] : 0; });
+    for (int d = 0; d < directions; ++d)
+      for (int step = 0; step < steps; ++step) {
+        const int t = d ? steps - 1 - step : step;
+        const std::vector<float> before = h.values;
+        for (int row = 0; row < batch; ++row)
+          for (int unit = 0; unit < kUnits; ++unit) {
+            const int first = (d * batch + row) * kUnits;
+            const auto gate = [&](int k) {
+              const int r = k * kUnits + unit;
+              double sum = 2 * kMany[r];  // both biases
+              for (int i = 0; i < inputs; ++i)
+                sum += kMany[r * inputs + i] * in[0].values[(t * batch + row) * inputs + i];
+              for (int i = 0; i < kUnits; ++i) sum += kMany[r * kUnits + i] * before[first + i];
+              return sum;
+            };
+            const auto sigmoid = [](double v) { return 1 / (1 + std::exp(-v)); };
+            float& memory = c.values[first + unit];
+            memory = memory * sigmoid(gate(1)) + sigmoid(gate(0)) * std::tanh(gate(2));
+            h.values[first + unit] = all.values[((t * batch + row) * directions + d) * kUnits + unit] =
+                std::tanh(memory) * sigmoid(gate(3));
+          }
+      }
+    return part == 0 ? all : part == 1 ? h : c;
+  };
+}
+
 struct KernelCase {
   const char* type;
   std::vector<std::array<int, 4>> inputs;
   const char* words;
   Reference reference;
   std::vector<float> last = {};  // values of the last input, where they cannot be just any
+  const char* outputs = "out";   // their names; the one named so is looked at
 };
 
 Reference Correlate1d(int radius, bool distance) {
@@ -584,6 +622,20 @@ const KernelCase kProducts[] = {
     {"fc_v2", {{2, 5, 2, 3}}, "13 3 1 c:many c:many 1 1 f:0.5", FullyConnected(13, 3, 0.5)},
     {"fc_v2", {{2, 5, 2, 3}}, "13 2 1 c:many c:many 1 2 0 c:many", FullyConnected(13, 2, 1, true)},
     {"fc_v3", {{2, 3, 1, 3}}, "7 1 1 c:many c:many 0", FullyConnected(7, 1)},
+    {"lstm", {{4, 2, 5, 1}}, "3 1 c:60 c:36 c:12 c:12 c:60 c:36 c:12 c:12", Lstm(0, 2, false, false), {}, "out,y,z"},
+    {"lstm",
+     {{4, 2, 5, 1}, {2, 2, 3, 1}, {2, 2, 3, 1}},
+     "3 1 c:60 c:36 c:12 c:12 c:60 c:36 c:12 c:12",
+     Lstm(1, 2, true, false),
+     {},
+     "y,out,z"},
+    {"lstmcell", {{2, 5, 1, 1}}, "3 c:60 c:36 c:12 c:12", Lstm(1, 1, false, true), {}, "out,z"},
+    {"lstmcell",
+     {{2, 5, 1, 1}, {2, 3, 1, 1}, {2, 3, 1, 1}},
+     "3 c:60 c:36 c:12 c:12",
+     Lstm(2, 1, true, true),
+     {},
+     "y,out"},
     {"matmul", {{3, 5, 1, 6}, {3, 6, 1, 11}}, "1", MatrixProduct(1)},
     {"matmul", {{1, 5, 1, 6}, {2, 11, 1, 6}}, "2", MatrixProduct(2)},
     {"matmul", {{2, 6, 1, 12}, {1, 6, 1, 3}}, "3", MatrixProduct(3)},
@@ -593,25 +645,47 @@ const KernelCase kProducts[] = {
 const std::span<const KernelCase> kTables[] = {kElements, kPooling, kStatistics, kMovement,
                                                kPlaces,   kRegions, kProducts};
 
-const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}}, {"six", {1, 2, 3, 4, 5, 6}}, {"many", kMany}};
+const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}},
+                            {"six", {1, 2, 3, 4, 5, 6}},
+                            {"many", kMany},
+                            {"60", {kMany.begin(), kMany.begin() + 60}},
+                            {"36", {kMany.begin(), kMany.begin() + 36}},
+                            {"12", {kMany.begin(), kMany.begin() + 12}}};
+
+// A network of the kernel alone, with inputs a, b and so on.
+std::string TextOf(const KernelCase& test, bool plain) {
+  std::ostringstream text, names;
+  char name = 'a';
+  for (const auto& dims : test.inputs) {
+    text << "input " << name;
+    for (int extent : dims) text << " " << extent;
+    text << (plain ? " plain\n" : "\n");
+    names << name++ << ",";
+  }
+  text << "kernel VRK3.fp32." << test.type << " " << test.outputs << " " << names.str() << " words: " << test.words
+       << "\noutput out\n";
+  return text.str();
+}
+
+bool RunsPlain(const KernelCase& test) {
+  const Layouts layouts = KernelRegistry::Find(std::string("VRK3.fp32.") + test.type)->layouts;
+  const bool other_axis = test.type == std::string("softmax") && test.words != std::string("1");
+  return layouts == Layouts::kPlain || (layouts == Layouts::kAlike && !other_axis);
+}
+bool RunsBlocked(const KernelCase& test) {
+  return KernelRegistry::Find(std::string("VRK3.fp32.") + test.type)->layouts != Layouts::kPlain;
+}
 
 void Check(const KernelCase& test, bool plain) {
   const std::string name = std::string(test.type) + " " + test.words + (plain ? " plain" : "");
-  std::ostringstream text, inputs;
   std::vector<Plain> in;
   for (const auto& dims : test.inputs) {
-    const char input = static_cast<char>('a' + in.size());
-    text << "input " << input;
-    for (int extent : dims) text << " " << extent;
-    text << (plain ? " plain\n" : "\n");
-    inputs << input << ",";
     uint32_t x = in.size() + 1;
     in.push_back(
         Make(dims, [&](auto...) { return static_cast<float>((x = x * 1664525 + 1013904223) >> 16) / 8192 - 4; }));
   }
   if (!test.last.empty()) in.back().values = test.last;
-  text << "kernel VRK3.fp32." << test.type << " out " << inputs.str() << " words: " << test.words << "\noutput out\n";
-  Network network(text.str(), kWeights);
+  Network network(TextOf(test, plain), kWeights);
   for (size_t i = 0; i < in.size(); ++i) ASSERT_EQ(network.In({static_cast<char>('a' + i)}, in[i].values), 0) << name;
   ASSERT_EQ(network.Run(), 0) << name;
   const Plain expected = test.reference(in);
@@ -626,15 +700,42 @@ void Check(const KernelCase& test, bool plain) {
 }
 
 TEST(Kernels, AgreeWithPlainLoops) {
-  for (const auto& table : kTables) {
+  for (const auto& table : kTables)
     for (const KernelCase& test : table) {
-      const Layouts layouts = KernelRegistry::Find(std::string("VRK3.fp32.") + test.type)->layouts;
-      if (layouts != Layouts::kPlain) Check(test, false);
-      // Plain softmax knows only axis 1.
-      const bool plain = test.type != std::string("softmax") || test.words == std::string("1");
-      if (layouts == Layouts::kPlain || (layouts == Layouts::kAlike && plain)) Check(test, true);
+      if (RunsBlocked(test)) Check(test, false);
+      if (RunsPlain(test)) Check(test, true);
     }
-  }
+}
+
+// Words of the containers replaced by others, with a new checksum: what loads also runs, or says why not.
+TEST(Kernels, SurviveDamagedContainers) {
+  uint32_t x = 1;
+  const auto random = [&](uint32_t below) { return ((x = x * 1664525 + 1013904223) >> 8) % below; };
+  int loaded = 0;
+  for (const auto& table : kTables)
+    for (const KernelCase& test : table) {
+      const std::vector<uint8_t> good = Compile(TextOf(test, !RunsBlocked(test)), kWeights);
+      for (int round = 0; round < 25; ++round) {
+        std::vector<uint8_t> bytes = good;
+        // The counts, the records and the pool: everything before the names.
+        const size_t words = (std::ranges::search(bytes, std::string_view("a\0", 2)).begin() - bytes.begin()) / 4;
+        for (int changes = 1 + random(2); changes > 0; --changes) {
+          const uint32_t old = bytes[0],
+                         values[] = {0, 1, 2, 3, random(16), random(1 << 12), 1u << random(32), ~0u, old};
+          std::memcpy(&bytes[4 * (6 + random(words - 6))], &values[random(std::size(values))], 4);
+        }
+        Seal(&bytes);
+        LogLines log;
+        VRK3Runtime runtime;
+        if (runtime.LoadMemory(bytes.data(), bytes.size())) continue;
+        ++loaded;
+        size_t elements = 0;
+        TensorInfo info;
+        for (size_t i = 0; runtime.Input(i, &info) == 0; ++i) elements += info.elements;
+        if (runtime.Output(0, &info) == 0 && elements + info.elements < 100000) runtime.Run();
+      }
+    }
+  EXPECT_GT(loaded, 100);
 }
 
 TEST(Kernels, EveryTypeIsTested) {

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -27,6 +29,12 @@ inline std::vector<uint8_t> Compile(const std::string& text, const WeightMap& we
   std::vector<uint8_t> bytes = CompileNetwork(text, weights, half, &error);
   EXPECT_EQ(error, "") << text;
   return bytes;
+}
+
+// Gives changed bytes a checksum that is right.
+inline void Seal(std::vector<uint8_t>* bytes) {
+  const uint32_t crc = crc32(0, bytes->data() + 20, bytes->size() - 20);
+  std::memcpy(bytes->data() + 16, &crc, 4);
 }
 
 struct Network : VRK3Runtime {

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "base/numeric.h"
+#include "kernels/transpose.h"
 
 namespace vrk {
 namespace {
@@ -18,12 +19,7 @@ void JoinPlanes(const float* planes, int64_t size, float* pixels) {
   for (; i < size - 3; i += 4) {
     float32x4x4_t lanes{};
     for (int lane = 0; lane < kLanes; ++lane) lanes.val[lane] = vld1q_f32(planes + lane * size + i);
-    const float32x4x2_t even = vzipq_f32(lanes.val[0], lanes.val[2]), odd = vzipq_f32(lanes.val[1], lanes.val[3]);
-    const float32x4x2_t low = vzipq_f32(even.val[0], odd.val[0]), high = vzipq_f32(even.val[1], odd.val[1]);
-    vst1q_f32(pixels + 4 * i, low.val[0]);
-    vst1q_f32(pixels + 4 * i + 4, low.val[1]);
-    vst1q_f32(pixels + 4 * i + 8, high.val[0]);
-    vst1q_f32(pixels + 4 * i + 12, high.val[1]);
+    kernels::StoreRows(kernels::Transpose(lanes), pixels + 4 * i, 4);
   }
   for (; i < size; ++i)
     for (int lane = 0; lane < 4; ++lane) pixels[4 * i + lane] = lane < kLanes ? planes[lane * size + i] : 0;
