@@ -1,6 +1,8 @@
 // run_network NET.txt [WEIGHTS.bin]: runs a network once, then once more between the marks that instruction counters
 // look for. Prints each output's sum, so that a change of results does not go unnoticed. The variable CORE_FORM chooses
 // the kernels' form: 0 out of order, 1 Cortex-A53, 2 Cortex-A55.
+#include <malloc.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <numeric>
@@ -27,6 +29,7 @@ int main(int argc, char** argv) {
     if (runtime.CopyIn(tensor.name, 10, values.data(), values.size())) return 1;
   }
   if (runtime.Run()) return 1;
+  malloc_trim(0);  // what compiling has left behind is not the network's memory
   asm volatile("hint #112" ::: "memory");
   const int status = runtime.Run();
   asm volatile("hint #113" ::: "memory");

@@ -1,18 +1,27 @@
 #pragma once
 
+#include <sys/mman.h>
+
 #include <cstdint>
 #include <cstdlib>
+#include <memory>
 #include <new>
-
-#include "base/memory.h"
 
 namespace vrk {
 
-// Zeroed memory, aligned to 128 bytes. Pages that nobody writes take no memory.
+// Zeroed memory, aligned to 128 bytes. Pages that nobody writes take no memory. Large blocks are mapped, so that they
+// go back to the system at once when they are freed.
 class Block {
  public:
   Block() = default;
-  explicit Block(uint64_t bytes) : memory_(static_cast<char*>(std::calloc(bytes + 128, 1))), size_(bytes) {
+  explicit Block(uint64_t bytes) : size_(bytes) {
+    const uint64_t whole = bytes + 128;
+    if (whole >= kMapped) {
+      void* pages = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      if (pages != MAP_FAILED) memory_ = std::unique_ptr<char, Free>(static_cast<char*>(pages), Free{whole});
+    } else {
+      memory_.reset(static_cast<char*>(std::calloc(whole, 1)));
+    }
     if (!memory_) throw std::bad_alloc();
   }
 
@@ -21,7 +30,17 @@ class Block {
   uint64_t size() const { return size_; }
 
  private:
-  base::FreePtr<char> memory_;
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr uint64_t kMapped = ~0ull;  // the sanitizer watches the edges of heap memory only
+#else
+  static constexpr uint64_t kMapped = 1 << 15;
+#endif
+  struct Free {
+    uint64_t mapped;  // bytes, or 0 for heap memory
+    void operator()(char* memory) const { mapped ? (void)munmap(memory, mapped) : std::free(memory); }
+  };
+
+  std::unique_ptr<char, Free> memory_;
   uint64_t size_ = 0;
 };
 
