@@ -12,104 +12,101 @@ namespace {
 
 using namespace kernels::winograd;
 
-// The convolution of one image, block by block: the tiles of a block go through the input transform, one product for
-// each position inside a tile, and the output transform.
+// Rows and columns of tiles in a block by the limits of its input, and from there the tiles that it may have.
 template <class F>
+int64_t BlockTiles(const ConvShape& s) {
+  const auto side = [](int64_t out, int64_t limit) {
+    return std::min((out + F::m - 1) / F::m, std::max<int64_t>(1, (limit - F::r + F::step) / (F::m * F::step)));
+  };
+  return base::RoundUp<int64_t>(side(s.out_h, s.tuning[0]) * side(s.out_w, s.tuning[1]), 10);
+}
+
+// The tiles of an image run row by row. A block of them at a time goes through the input transform, one product for
+// each position inside a tile, and the output transform.
+template <class F, bool kMirror, bool kRelu>
 class Winograd {
  public:
   static constexpr int64_t kPositions = F::n * F::n;
 
-  explicit Winograd(const ConvShape& s)
-      : s_(s),
-        inputs_(base::RoundUp(s.c, 4)),
-        outputs_(base::RoundUp(s.outputs, 4)),
-        tile_rows_((s.out_h + F::m - 1) / F::m),
-        tile_cols_((s.out_w + F::m - 1) / F::m) {}
+  Winograd(const ConvShape& s, const ConvData& d) : s_(s), d_(d) {}
 
-  template <bool kMirror, bool kRelu>
-  int Run(const ConvData& d) {
-    // Tiles that fit into the limits of the input rows and columns
-    const auto fit = [](int64_t tiles, int64_t limit) {
-      return std::min<int64_t>(tiles, std::max<int64_t>(1, (limit - F::r + F::step) / (F::m * F::step)));
-    };
-    const int64_t rows = fit(tile_rows_, s_.tuning[0]), cols = fit(tile_cols_, s_.tuning[1]);
-    tiles_ = d.scratch;
-    products_ = tiles_ + kPositions * inputs_ * base::RoundUp<int64_t>(rows * cols, 10);
+  int Run() {
+    const int64_t block = BlockTiles<F>(s_), tiles = tile_cols_ * ((s_.out_h + F::m - 1) / F::m);
+    products_ = inputs_ + kPositions * in_channels_ * block;
     for (int64_t image = 0; image < s_.n; ++image)
-      for (int64_t row = 0; row < tile_rows_; row += rows)
-        for (int64_t col = 0; col < tile_cols_; col += cols) {
-          first_row_ = row, first_col_ = col;
-          block_cols_ = std::min(cols, tile_cols_ - col);
-          count_ = std::min(rows, tile_rows_ - row) * block_cols_;
-          slots_ = base::RoundUp<int64_t>(count_, 10);
-          Inputs<kMirror>(d.in + image * inputs_ * s_.Pixels());
-          Outputs<kRelu>(d, d.out + image * outputs_ * s_.OutPixels());
+      for (first_ = 0; first_ < tiles; first_ += block) {
+        count_ = std::min(block, tiles - first_);
+        slots_ = base::RoundUp<int64_t>(count_, 10);
+        TransformInputs(d_.in + image * in_channels_ * s_.Pixels());
+        const float* weights = d_.weights;
+        for (int64_t channel = 0; channel < out_channels_; channel += s_.tuning[3]) {
+          const int64_t rows = std::min<int64_t>(s_.tuning[3], out_channels_ - channel);
+          weights = Multiply(weights, rows);
+          for (int64_t row = 0; row < rows; row += 4)
+            TransformOutputs(rows, row, vld1q_f32(d_.bias + channel + row),
+                             d_.out + (image * out_channels_ + channel + row) * s_.OutPixels());
         }
+      }
     return kOk;
   }
 
  private:
-  int64_t Row(int64_t tile) const { return (first_row_ + tile / block_cols_) * F::m; }
-  int64_t Col(int64_t tile) const { return (first_col_ + tile % block_cols_) * F::m; }
+  // The first output pixel of a tile of the block
+  int64_t Row(int64_t tile) const { return (first_ + tile) / tile_cols_ * F::m; }
+  int64_t Col(int64_t tile) const { return (first_ + tile) % tile_cols_ * F::m; }
 
-  // Each position is a matrix of the channels of one product by the tiles, in panels of 10 tiles.
-  template <bool kMirror>
-  void Inputs(const float* image) {
-    float* out = tiles_;
-    for (int64_t first = 0; first < inputs_; first += s_.tuning[2]) {
-      const int64_t channels = std::min<int64_t>(s_.tuning[2], inputs_ - first), position = channels * slots_;
-      for (int64_t panel = 0; panel < slots_; panel += 10)
-        for (int64_t block = 0; block < channels; block += 4) {
-          const float* plane = image + (first + block) * s_.Pixels();
-          for (int64_t tile = panel; tile < std::min(panel + 10, count_); ++tile) {
-            const int64_t y = Row(tile) * F::step - s_.pad_h, x = Col(tile) * F::step - s_.pad_w;
-            float copy[4 * kPositions];
-            const float* window = plane + 4 * (y * s_.w + x);
-            int64_t stride = 4 * s_.w;
-            if (y < 0 || x < 0 || y + F::n > s_.h || x + F::n > s_.w) {
-              CopyWindow<4, kMirror ? Beyond::kMirror : Beyond::kZero>(plane, s_.h, s_.w, y, x, F::n, F::n, copy);
-              window = copy, stride = 4 * F::n;
-            }
-            float* at = out + panel * channels + block * 10 + (tile - panel) * 4;
-            TransformInput<F, Sums::kPaired>(
-                [&](int i, int j) __attribute__((always_inline)) { return vld1q_f32(window + i * stride + 4 * j); },
-                [&](int i, int j, float32x4_t value)
-                    __attribute__((always_inline)) { vst1q_f32(at + (i * F::n + j) * position, value); });
-          }
-        }
+  // For each product's channels and each position a matrix of channels by tiles, in panels of 10 tiles.
+  void TransformInputs(const float* image) {
+    float* out = inputs_;
+    for (int64_t first = 0; first < in_channels_; first += s_.tuning[2]) {
+      const int64_t channels = std::min<int64_t>(s_.tuning[2], in_channels_ - first), position = channels * slots_;
+      for (int64_t panel = 0; panel < count_; panel += 10)
+        for (int64_t channel = 0; channel < channels; channel += 4)
+          for (int64_t tile = panel; tile < std::min(panel + 10, count_); ++tile)
+            TransformOne(image + (first + channel) * s_.Pixels(), Row(tile) * F::step - s_.pad_h,
+                         Col(tile) * F::step - s_.pad_w, out + panel * channels + channel * 10 + (tile - panel) * 4,
+                         position);
       out += kPositions * position;
     }
   }
 
-  template <bool kRelu>
-  void Outputs(const ConvData& d, float* image) {
-    const float* weights = d.weights;
-    for (int64_t first = 0; first < outputs_; first += s_.tuning[3]) {
-      const int64_t rows = std::min<int64_t>(s_.tuning[3], outputs_ - first);
-      const float* tiles = tiles_;
-      for (int64_t input = 0; input < inputs_; input += s_.tuning[2]) {
-        const int64_t depth = std::min<int64_t>(s_.tuning[2], inputs_ - input);
-        const kernels::SmallGemm gemm = kernels::PickSmallGemm(rows, count_, input == 0);
-        for (int64_t p = 0; p < kPositions; ++p, weights += rows * depth, tiles += depth * slots_)
-          gemm.run(weights, tiles, products_ + p * rows * slots_, rows, gemm.columns, depth);
-      }
-      for (int64_t row = 0; row < rows; row += 4)
-        Output<kRelu>(rows, row, vld1q_f32(d.bias + first + row), image + (first + row) * s_.OutPixels());
+  void TransformOne(const float* plane, int64_t y, int64_t x, float* out, int64_t position) {
+    float copy[4 * kPositions];
+    const float* window = plane + 4 * (y * s_.w + x);
+    int64_t stride = 4 * s_.w;
+    if (y < 0 || x < 0 || y + F::n > s_.h || x + F::n > s_.w) {
+      CopyWindow<4, kMirror ? Beyond::kMirror : Beyond::kZero>(plane, s_.h, s_.w, y, x, F::n, F::n, copy);
+      window = copy, stride = 4 * F::n;
     }
+    TransformInput<F, Sums::kPaired>(
+        [&](int i, int j) __attribute__((always_inline)) { return vld1q_f32(window + i * stride + 4 * j); },
+        [&](int i, int j, float32x4_t value)
+            __attribute__((always_inline)) { vst1q_f32(out + (i * F::n + j) * position, value); });
   }
 
-  // Four channels of the products to the output plane. The products lie in bands of 8 rows (the last may have 4), in
-  // each band in panels of 10 tiles, in each panel four rows after the other.
-  template <bool kRelu>
-  void Output(int64_t rows, int64_t row, float32x4_t bias, float* plane) {
+  // The products of `rows` output channels; returns the weights of the next ones.
+  const float* Multiply(const float* weights, int64_t rows) {
+    const float* inputs = inputs_;
+    for (int64_t first = 0; first < in_channels_; first += s_.tuning[2]) {
+      const int64_t depth = std::min<int64_t>(s_.tuning[2], in_channels_ - first);
+      const kernels::SmallGemm gemm = kernels::PickSmallGemm(rows, count_, first == 0);
+      for (int64_t p = 0; p < kPositions; ++p, weights += rows * depth, inputs += depth * slots_)
+        gemm.run(weights, inputs, products_ + p * rows * slots_, rows, gemm.columns, depth);
+    }
+    return weights;
+  }
+
+  // Four channels of the products to their output plane. Each position's products lie in bands of 8 rows (the last may
+  // have 4), in a band in panels of 10 tiles, in a panel four rows after the other.
+  void TransformOutputs(int64_t rows, int64_t row, float32x4_t bias, float* plane) {
     const int64_t band = row / 8 * 8, height = std::min<int64_t>(8, rows - band), stride = 4 * s_.out_w;
     const float* products = products_ + band * slots_ + (row - band) * 10;
     for (int64_t tile = 0; tile < count_; ++tile) {
       const float* in = products + tile / 10 * 10 * height + tile % 10 * 4;
-      const int64_t y = Row(tile), x = Col(tile);
-      float* out = plane + y * stride + 4 * x;
+      const int64_t height_left = s_.out_h - Row(tile), width_left = s_.out_w - Col(tile);
+      const bool whole = height_left >= F::m && width_left >= F::m;
       float copy[4 * F::m * F::m];
-      const bool whole = y + F::m <= s_.out_h && x + F::m <= s_.out_w;
+      float* const out = plane + Row(tile) * stride + 4 * Col(tile);
       float* const to = whole ? out : copy;
       const int64_t to_stride = whole ? stride : 4 * F::m;
       TransformOutput<F, Sums::kPaired, false>(
@@ -119,15 +116,17 @@ class Winograd {
             vst1q_f32(to + i * to_stride + 4 * j, kRelu ? vmaxq_f32(value, vdupq_n_f32(0)) : value);
           });
       if (whole) continue;
-      for (int64_t i = 0; i < std::min<int64_t>(F::m, s_.out_h - y); ++i)
-        std::copy_n(copy + i * to_stride, 4 * std::min<int64_t>(F::m, s_.out_w - x), out + i * stride);
+      for (int64_t i = 0; i < std::min<int64_t>(F::m, height_left); ++i)
+        std::copy_n(copy + i * to_stride, 4 * std::min<int64_t>(F::m, width_left), out + i * stride);
     }
   }
 
   const ConvShape& s_;
-  const int64_t inputs_, outputs_, tile_rows_, tile_cols_;  // channels with their padding; tiles of the image
-  float *tiles_ = nullptr, *products_ = nullptr;
-  int64_t first_row_ = 0, first_col_ = 0, block_cols_ = 0, count_ = 0, slots_ = 0;  // of the block, in tiles
+  const ConvData& d_;
+  const int64_t in_channels_ = base::RoundUp(s_.c, 4), out_channels_ = base::RoundUp(s_.outputs, 4);
+  const int64_t tile_cols_ = (s_.out_w + F::m - 1) / F::m;
+  float *const inputs_ = d_.scratch, *products_ = nullptr;
+  int64_t first_ = 0, count_ = 0, slots_ = 0;  // the block's tiles, and their number in whole panels
 };
 
 template <class F>
@@ -216,29 +215,29 @@ uint64_t WinogradB4F5ScratchSize(const ConvShape& s) { return ScratchSize<B4F5>(
 uint64_t WinogradB6F3ScratchSize(const ConvShape& s) { return ScratchSize<F6x3>(s, SpareTile<F6x3>(s)); }
 uint64_t WinogradB7F3ScratchSize(const ConvShape& s) { return ScratchSize<B7F3>(s, SpareTile<B7F3>(s)); }
 
-int WinogradB2F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F2x3>(s).Run<false, false>(d); }
-int WinogradB2F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F2x3>(s).Run<false, true>(d); }
-int WinogradB2F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F2x3>(s).Run<true, false>(d); }
-int WinogradB2F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F2x3>(s).Run<true, true>(d); }
-int WinogradB2F5Run(const ConvShape& s, const ConvData& d) { return Winograd<B2F5>(s).Run<false, false>(d); }
-int WinogradB2F5RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B2F5>(s).Run<false, true>(d); }
-int WinogradB2F5S2Run(const ConvShape& s, const ConvData& d) { return Winograd<B2F5S2>(s).Run<false, false>(d); }
-int WinogradB2F5S2RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B2F5S2>(s).Run<false, true>(d); }
-int WinogradB3F2Run(const ConvShape& s, const ConvData& d) { return Winograd<B3F2>(s).Run<false, false>(d); }
-int WinogradB3F2RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B3F2>(s).Run<false, true>(d); }
-int WinogradB4F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F4x3>(s).Run<false, false>(d); }
-int WinogradB4F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F4x3>(s).Run<false, true>(d); }
-int WinogradB4F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F4x3>(s).Run<true, false>(d); }
-int WinogradB4F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F4x3>(s).Run<true, true>(d); }
-int WinogradB4F5Run(const ConvShape& s, const ConvData& d) { return Winograd<B4F5>(s).Run<false, false>(d); }
-int WinogradB4F5RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B4F5>(s).Run<false, true>(d); }
-int WinogradB6F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F6x3>(s).Run<false, false>(d); }
-int WinogradB6F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F6x3>(s).Run<false, true>(d); }
-int WinogradB6F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F6x3>(s).Run<true, false>(d); }
-int WinogradB6F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F6x3>(s).Run<true, true>(d); }
-int WinogradB7F3Run(const ConvShape& s, const ConvData& d) { return Winograd<B7F3>(s).Run<false, false>(d); }
-int WinogradB7F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B7F3>(s).Run<false, true>(d); }
-int WinogradB7F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<B7F3>(s).Run<true, false>(d); }
-int WinogradB7F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<B7F3>(s).Run<true, true>(d); }
+int WinogradB2F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, false, false>(s, d).Run(); }
+int WinogradB2F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, false, true>(s, d).Run(); }
+int WinogradB2F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, true, false>(s, d).Run(); }
+int WinogradB2F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, true, true>(s, d).Run(); }
+int WinogradB2F5Run(const ConvShape& s, const ConvData& d) { return Winograd<B2F5, false, false>(s, d).Run(); }
+int WinogradB2F5RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B2F5, false, true>(s, d).Run(); }
+int WinogradB2F5S2Run(const ConvShape& s, const ConvData& d) { return Winograd<B2F5S2, false, false>(s, d).Run(); }
+int WinogradB2F5S2RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B2F5S2, false, true>(s, d).Run(); }
+int WinogradB3F2Run(const ConvShape& s, const ConvData& d) { return Winograd<B3F2, false, false>(s, d).Run(); }
+int WinogradB3F2RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B3F2, false, true>(s, d).Run(); }
+int WinogradB4F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, false, false>(s, d).Run(); }
+int WinogradB4F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, false, true>(s, d).Run(); }
+int WinogradB4F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, true, false>(s, d).Run(); }
+int WinogradB4F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, true, true>(s, d).Run(); }
+int WinogradB4F5Run(const ConvShape& s, const ConvData& d) { return Winograd<B4F5, false, false>(s, d).Run(); }
+int WinogradB4F5RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B4F5, false, true>(s, d).Run(); }
+int WinogradB6F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, false, false>(s, d).Run(); }
+int WinogradB6F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, false, true>(s, d).Run(); }
+int WinogradB6F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, true, false>(s, d).Run(); }
+int WinogradB6F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, true, true>(s, d).Run(); }
+int WinogradB7F3Run(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, false, false>(s, d).Run(); }
+int WinogradB7F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, false, true>(s, d).Run(); }
+int WinogradB7F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, true, false>(s, d).Run(); }
+int WinogradB7F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, true, true>(s, d).Run(); }
 
 }  // namespace vrk
