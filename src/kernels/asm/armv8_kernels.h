@@ -143,4 +143,27 @@ CVFACE_EXPORT DsconvPaddedKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornerc
     vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1_with_relu, vrk3_dsconv_kernel_armv8_f3s2_o4,
     vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4;
 
+// Direct convolutions of a tile whose input holds its border: they add to `out`. Strides and steps are in bytes. The
+// input has planes of 4 channels, with _cto4c of 1 channel; out8 writes groups of 4 columns (dst2x2: of 2), first their
+// channels 0 to 3, then 4 to 7. plane_step leads from the last input row of a pass to the next plane, for blocked input
+// and 4 columns less 64 bytes times the stride.
+using DirectConvFn = void(const float* in, int64_t rows, int64_t cols, int64_t in_stride, int64_t out_stride,
+                          int64_t plane_step, int64_t channels, const float* weights, const float* bias, float* out);
+CVFACE_EXPORT DirectConvFn direct_conv_kernel_armv8_flt3x3_dst2x4_out8, direct_conv_kernel_armv8_flt3x3_dst2x4_out8_a53,
+    direct_conv_kernel_armv8_flt3x3_dst2x4_out4, direct_conv_kernel_armv8_flt3x3_stride2_dst2x4_out8,
+    direct_conv_kernel_armv8_flt3x3_stride2_dst2x4_out4, direct_conv_kernel_armv8_flt3x3_stride2_dst2x2_out8_a53,
+    direct_conv_kernel_armv8_flt5x5_dst2x4_out8, direct_conv_kernel_armv8_flt5x5_dst2x4_out4,
+    direct_conv_kernel_armv8_flt5x5_stride2_dst2x4_out8, direct_conv_kernel_armv8_flt5x5_stride2_dst2x4_out4,
+    direct_conv_kernel_armv8_flt3x3_dst2x4_out8_cto4c, direct_conv_kernel_armv8_flt3x3_dst2x4_out4_cto4c,
+    direct_conv_kernel_armv8_flt3x3_stride2_dst2x4_out8_cto4c,
+    direct_conv_kernel_armv8_flt3x3_stride2_dst2x4_out4_cto4c, direct_conv_kernel_armv8_flt5x5_dst2x4_out8_cto4c,
+    direct_conv_kernel_armv8_flt5x5_dst2x4_out4_cto4c, direct_conv_kernel_armv8_flt5x5_stride2_dst2x4_out8_cto4c,
+    direct_conv_kernel_armv8_flt5x5_stride2_dst2x4_out4_cto4c;
+// Any filter and stride. The rows of `out` follow each other; plane_step leads from behind the last filter row.
+using DirectConvAnyFn = void(const float* in, int64_t stride_h, int64_t stride_w, int64_t kernel_h, int64_t kernel_w,
+                             int64_t rows, int64_t cols, int64_t in_stride, int64_t plane_step, int64_t channels,
+                             const float* weights, float* out);
+CVFACE_EXPORT DirectConvAnyFn direct_conv_kernel_armv8_general_dst1x4_out8_any,
+    direct_conv_kernel_armv8_general_dst1x4_out4_any;
+
 }  // extern "C"
