@@ -28,6 +28,9 @@ using enum Fixed;
 // clang-format off
 constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, layouts, what is fixed, maker
     {"VRK3.arm64.fp32.convolution.depthwise", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDepthwise>},
+    {"VRK3.arm64.fp32.convolution.directconv", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDirect>},
+    {"VRK3.arm64.fp32.convolution.directconv.cto4c", 1, 1, 1, kPlainToBlocked, kChannels,
+     MakeConvolution<kConvDirectCto4c>},
     {"VRK3.arm64.fp32.convolution.gemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemm>},
     {"VRK3.arm64.fp32.convolution.gemmdirect", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvGemmDirect>},
     {"VRK3.arm64.fp32.convolution.tilegemm", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvTileGemm>},

@@ -20,6 +20,9 @@ struct Member {
 };
 const Member kMembers[] = {
     {"depthwise", kConvDepthwise, {}},
+    {"directconv", kConvDirect, {4, 4, 8}},
+    {"directconv, one tile", kConvDirect, {64, 20, 24}},
+    {"directconv.cto4c", kConvDirectCto4c, {2, 4, 8}, 1e-4f, true},
     {"gemm", kConvGemm, {8, 10, 1 << 20}},
     {"gemm, large blocks", kConvGemm, {12, 50, 1 << 20}},
     {"gemmdirect", kConvGemmDirect, {}},
@@ -118,6 +121,12 @@ void Check(const Member& member, const ConvShape& s, int zeros) {
   }
   const ConvData data{member.plain_input ? plain.data() : in.data(), packed.data(), bias.data(), scratch.data(),
                       out.data()};
+  const bool special = (s.kernel_h == 3 || s.kernel_h == 5) && s.stride_h < 3;
+  if (&member.row == &kConvDirect && s.border == kMirroredBorder && !special) {
+    EXPECT_EQ(member.row.run[s.border][s.activation](s, data), kRejectedValue);
+    EXPECT_TRUE(std::isnan(out[0]));
+    return;
+  }
   GuardedFloats before(out.size());
   for (int core : {kernels::kOutOfOrder, kernels::kCortexA53, kernels::kCortexA55}) {  // the same bits
     kernels::SetCoreType(core);

@@ -2,6 +2,7 @@
 
 #include "runtime/kernels/deconv.h"
 #include "runtime/kernels/depthwise.h"
+#include "runtime/kernels/direct_conv.h"
 #include "runtime/kernels/gemm_conv.h"
 #include "runtime/kernels/gemm_direct.h"
 #include "runtime/kernels/tile_gemm_cto4c.h"
@@ -19,6 +20,15 @@ constexpr ConvMember
     kConvDepthwise = {0, kArena, 128, kNone,
                       DepthwiseFits, DepthwiseWeightSize, DepthwisePackWeights, DepthwiseScratchSize,
                       kUnread, {{DepthwiseForward, DepthwiseForwardRelu}}},
+    kConvDirect = {3, kArena, 128, kNone,
+                   DirectConvFits, DirectConvWeightSize, DirectConvPackWeights, DirectConvScratchSize,
+                   kRead, {{DirectConvForward, DirectConvForwardRelu},
+                           {DirectConvForwardReflect, DirectConvForwardReflectRelu}}},
+    kConvDirectCto4c = {3, kArena, 128, kNone,
+                        DirectConvCto4cFits, DirectConvCto4cWeightSize, DirectConvCto4cPackWeights,
+                        DirectConvCto4cScratchSize,
+                        kRead, {{DirectConvCto4cForward, DirectConvCto4cForwardRelu},
+                                {DirectConvCto4cForwardReflect, DirectConvCto4cForwardReflectRelu}}},
     kConvGemm = {3, kArena, 128, kAny,
                  GemmConvFits, GemmConvPackedWeightSize, GemmConvPackWeights, GemmConvScratchSize,
                  kUnread, {{GemmConvForward, GemmConvForwardRelu, GemmConvForwardRelu6}}},

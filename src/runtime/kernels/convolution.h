@@ -103,7 +103,8 @@ std::unique_ptr<RuntimeKernel> MakeConvolution() {
 }
 
 // The members, by the last part of their type name.
-extern const ConvMember kConvDepthwise, kConvGemm, kConvGemmDirect, kConvTileGemm, kConvTileGemmCto4c;
+extern const ConvMember kConvDepthwise, kConvDirect, kConvDirectCto4c, kConvGemm, kConvGemmDirect, kConvTileGemm,
+    kConvTileGemmCto4c;
 extern const ConvMember kDeconv, kDeconvOriginalFilter, kDeconvWithGroup;
 extern const ConvMember kConvWinogradB2F3, kConvWinogradB2F5, kConvWinogradB2F5S2, kConvWinogradB3F2, kConvWinogradB4F3,
     kConvWinogradB4F5, kConvWinogradB6F3, kConvWinogradB7F3;
