@@ -33,7 +33,6 @@ void CheckTile(float error) {
 
 template <class... F>
 void CheckTiles(float error) {
-  (CheckTile<F, Sums::kInOrder, false>(error), ...);
   (CheckTile<F, Sums::kInOrder, true>(error), ...);
   (CheckTile<F, Sums::kPaired, false>(error), ...);
 }

@@ -13,14 +13,15 @@ namespace kernels::winograd {
 // -p have in common is computed once; that takes fewer steps and gives other last bits.
 enum class Sums { kInOrder, kPaired };
 
-#define CVFACE_INLINE __attribute__((always_inline)) inline
+// For functions that are written out again and again: every call is inlined, and sanitizers stay out of the arithmetic.
+#define CVFACE_UNROLLED __attribute__((always_inline, no_sanitize("address", "undefined")))
 
 // A sum that grows by factors which the compiler knows.
 struct Chain {
   float32x4_t sum{};
   bool empty = true;
 
-  CVFACE_INLINE void Add(float factor, float32x4_t x) {
+  CVFACE_UNROLLED inline void Add(float factor, float32x4_t x) {
     const float size = factor < 0 ? -factor : factor;
     if (size == 0) return;
     if (empty) {
@@ -37,10 +38,8 @@ struct Chain {
 
 // body(0), body(1) ... with numbers that are constants.
 template <int kCount, class Body>
-CVFACE_INLINE void Unroll(Body body) {
-  [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-    (body(std::integral_constant<int, i>()), ...);
-  }
+CVFACE_UNROLLED inline void Unroll(Body body) {
+  [&]<int... i>(std::integer_sequence<int, i...>) CVFACE_UNROLLED { (body(std::integral_constant<int, i>()), ...); }
   (std::make_integer_sequence<int, kCount>());
 }
 
@@ -52,14 +51,14 @@ constexpr bool IsPair(int point) {
 
 // out(i, row i of BT times x)
 template <class F, Sums kSums, class Out>
-CVFACE_INLINE void TimesBt(const float32x4_t* x, Out out) {
+CVFACE_UNROLLED inline void TimesBt(const float32x4_t* x, Out out) {
   constexpr auto& bt = F::kBt;
   // With an odd number of finite points the rows of p and -p differ only in the signs of the odd terms.
   constexpr bool paired = kSums == Sums::kPaired && F::n % 2 == 0;
-  Unroll<F::n>([&](auto i) __attribute__((always_inline)) {
+  Unroll<F::n>([&](auto i) CVFACE_UNROLLED {
     if constexpr (paired && i % 2 == 0 && IsPair<F>(i - 1)) return;
     Chain even, odd;
-    Unroll<F::n>([&](auto step) __attribute__((always_inline)) {
+    Unroll<F::n>([&](auto step) CVFACE_UNROLLED {
       constexpr int k = paired ? F::n - 1 - step : step;  // the last factor of a row is 1: a cheap start
       (paired && IsPair<F>(i) && k % 2 ? odd : even).Add(bt[i][k], x[k]);
     });
@@ -74,12 +73,12 @@ CVFACE_INLINE void TimesBt(const float32x4_t* x, Out out) {
 
 // out(i, start + row i of AT times x); without a start if it is null
 template <class F, Sums kSums, class Out>
-CVFACE_INLINE void TimesAt(const float32x4_t* x, const float32x4_t* start, Out out) {
+CVFACE_UNROLLED inline void TimesAt(const float32x4_t* x, const float32x4_t* start, Out out) {
   constexpr auto& at = F::kAt;
-  Unroll<F::m>([&](auto i) __attribute__((always_inline)) {
+  Unroll<F::m>([&](auto i) CVFACE_UNROLLED {
     Chain chain;
     if (start) chain.Add(1, *start);
-    Unroll<F::n>([&](auto k) __attribute__((always_inline)) {
+    Unroll<F::n>([&](auto k) CVFACE_UNROLLED {
       if constexpr (kSums == Sums::kPaired && IsPair<F>(k))
         chain.Add(at[i][k], at[i][k] == at[i][k + 1] ? vaddq_f32(x[k], x[k + 1]) : vsubq_f32(x[k], x[k + 1]));
       else if constexpr (!(kSums == Sums::kPaired && k > 0 && IsPair<F>(k - 1)))
@@ -91,39 +90,34 @@ CVFACE_INLINE void TimesAt(const float32x4_t* x, const float32x4_t* start, Out o
 
 // BT * d * B: in(row, column) gives d, out(row, column, value) takes the result.
 template <class F, Sums kSums, class In, class Out>
-CVFACE_INLINE void TransformInput(In in, Out out) {
+CVFACE_UNROLLED inline void TransformInput(In in, Out out) {
   float32x4_t columns[F::n][F::n];
 #pragma GCC unroll 1
   for (int j = 0; j < F::n; ++j) {
     float32x4_t x[F::n];
-    Unroll<F::n>([&](auto i) __attribute__((always_inline)) { x[i] = in(i, j); });
-    TimesBt<F, kSums>(
-        x, [&](int i, float32x4_t value) __attribute__((always_inline)) { columns[i][j] = value; });
+    Unroll<F::n>([&](auto i) CVFACE_UNROLLED { x[i] = in(i, j); });
+    TimesBt<F, kSums>(x, [&](int i, float32x4_t value) CVFACE_UNROLLED { columns[i][j] = value; });
   }
 #pragma GCC unroll 1
   for (int i = 0; i < F::n; ++i)
-    TimesBt<F, kSums>(
-        columns[i], [&](int j, float32x4_t value) __attribute__((always_inline)) { out(i, j, value); });
+    TimesBt<F, kSums>(columns[i], [&](int j, float32x4_t value) CVFACE_UNROLLED { out(i, j, value); });
 }
 
 // AT * p * A + bias: in(row, column) gives p, out(row, column, value) takes the result. The bias begins or ends each
 // sum.
 template <class F, Sums kSums, bool kBiasFirst, class In, class Out>
-CVFACE_INLINE void TransformOutput(In in, float32x4_t bias, Out out) {
+CVFACE_UNROLLED inline void TransformOutput(In in, float32x4_t bias, Out out) {
   float32x4_t columns[F::m][F::n];
 #pragma GCC unroll 1
   for (int j = 0; j < F::n; ++j) {
     float32x4_t x[F::n];
-    Unroll<F::n>([&](auto i) __attribute__((always_inline)) { x[i] = in(i, j); });
-    TimesAt<F, kSums>(
-        x, nullptr, [&](int i, float32x4_t v) __attribute__((always_inline)) { columns[i][j] = v; });
+    Unroll<F::n>([&](auto i) CVFACE_UNROLLED { x[i] = in(i, j); });
+    TimesAt<F, kSums>(x, nullptr, [&](int i, float32x4_t v) CVFACE_UNROLLED { columns[i][j] = v; });
   }
 #pragma GCC unroll 1
   for (int i = 0; i < F::m; ++i)
-    TimesAt<F, kSums>(
-        columns[i], kBiasFirst ? &bias : nullptr, [&](int j, float32x4_t v) __attribute__((always_inline)) {
-          out(i, j, kBiasFirst ? v : vaddq_f32(v, bias));
-        });
+    TimesAt<F, kSums>(columns[i], kBiasFirst ? &bias : nullptr,
+                      [&](int j, float32x4_t v) CVFACE_UNROLLED { out(i, j, kBiasFirst ? v : vaddq_f32(v, bias)); });
 }
 
 }  // namespace kernels::winograd

@@ -1,6 +1,7 @@
 #include "runtime/kernels/winograd.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "kernels/small_gemm.h"
 #include "kernels/winograd/tile.h"
@@ -23,12 +24,16 @@ int64_t BlockTiles(const ConvShape& s) {
 
 // The tiles of an image run row by row. A block of them at a time goes through the input transform, one product for
 // each position inside a tile, and the output transform.
-template <class F, bool kMirror, bool kRelu>
+template <class F>
 class Winograd {
  public:
   static constexpr int64_t kPositions = F::n * F::n;
 
-  Winograd(const ConvShape& s, const ConvData& d) : s_(s), d_(d) {}
+  Winograd(const ConvShape& s, const ConvData& d, Border border, Activation activation)
+      : s_(s),
+        d_(d),
+        copy_(border == kMirroredBorder ? CopyWindow<4, Beyond::kMirror> : CopyWindow<4, Beyond::kZero>),
+        lowest_(vdupq_n_f32(activation == kRelu ? 0 : -std::numeric_limits<float>::infinity())) {}
 
   int Run() {
     const int64_t block = BlockTiles<F>(s_), tiles = tile_cols_ * ((s_.out_h + F::m - 1) / F::m);
@@ -75,13 +80,12 @@ class Winograd {
     const float* window = plane + 4 * (y * s_.w + x);
     int64_t stride = 4 * s_.w;
     if (y < 0 || x < 0 || y + F::n > s_.h || x + F::n > s_.w) {
-      CopyWindow<4, kMirror ? Beyond::kMirror : Beyond::kZero>(plane, s_.h, s_.w, y, x, F::n, F::n, copy);
+      copy_(plane, s_.h, s_.w, y, x, F::n, F::n, copy);
       window = copy, stride = 4 * F::n;
     }
     TransformInput<F, Sums::kPaired>(
-        [&](int i, int j) __attribute__((always_inline)) { return vld1q_f32(window + i * stride + 4 * j); },
-        [&](int i, int j, float32x4_t value)
-            __attribute__((always_inline)) { vst1q_f32(out + (i * F::n + j) * position, value); });
+        [&](int i, int j) CVFACE_UNROLLED { return vld1q_f32(window + i * stride + 4 * j); },
+        [&](int i, int j, float32x4_t value) CVFACE_UNROLLED { vst1q_f32(out + (i * F::n + j) * position, value); });
   }
 
   // The products of `rows` output channels; returns the weights of the next ones.
@@ -110,11 +114,9 @@ class Winograd {
       float* const to = whole ? out : copy;
       const int64_t to_stride = whole ? stride : 4 * F::m;
       TransformOutput<F, Sums::kPaired, false>(
-          [&](int i, int j) __attribute__((always_inline)) { return vld1q_f32(in + (i * F::n + j) * rows * slots_); },
-          bias,
-          [&](int i, int j, float32x4_t value) __attribute__((always_inline)) {
-            vst1q_f32(to + i * to_stride + 4 * j, kRelu ? vmaxq_f32(value, vdupq_n_f32(0)) : value);
-          });
+          [&](int i, int j) CVFACE_UNROLLED { return vld1q_f32(in + (i * F::n + j) * rows * slots_); }, bias,
+          [&](int i, int j, float32x4_t value)
+              CVFACE_UNROLLED { vst1q_f32(to + i * to_stride + 4 * j, vmaxq_f32(value, lowest_)); });
       if (whole) continue;
       for (int64_t i = 0; i < std::min<int64_t>(F::m, height_left); ++i)
         std::copy_n(copy + i * to_stride, 4 * std::min<int64_t>(F::m, width_left), out + i * stride);
@@ -123,11 +125,18 @@ class Winograd {
 
   const ConvShape& s_;
   const ConvData& d_;
+  decltype(&CopyWindow<4, Beyond::kZero>) const copy_;
+  const float32x4_t lowest_;  // of an output value
   const int64_t in_channels_ = base::RoundUp(s_.c, 4), out_channels_ = base::RoundUp(s_.outputs, 4);
   const int64_t tile_cols_ = (s_.out_w + F::m - 1) / F::m;
   float *const inputs_ = d_.scratch, *products_ = nullptr;
   int64_t first_ = 0, count_ = 0, slots_ = 0;  // the block's tiles, and their number in whole panels
 };
+
+template <class F>
+int Run(const ConvShape& s, const ConvData& d, Border border, Activation activation) {
+  return Winograd<F>(s, d, border, activation).Run();
+}
 
 template <class F>
 bool Fits(const ConvShape& s) {
@@ -215,29 +224,45 @@ uint64_t WinogradB4F5ScratchSize(const ConvShape& s) { return ScratchSize<B4F5>(
 uint64_t WinogradB6F3ScratchSize(const ConvShape& s) { return ScratchSize<F6x3>(s, SpareTile<F6x3>(s)); }
 uint64_t WinogradB7F3ScratchSize(const ConvShape& s) { return ScratchSize<B7F3>(s, SpareTile<B7F3>(s)); }
 
-int WinogradB2F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, false, false>(s, d).Run(); }
-int WinogradB2F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, false, true>(s, d).Run(); }
-int WinogradB2F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, true, false>(s, d).Run(); }
-int WinogradB2F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F2x3, true, true>(s, d).Run(); }
-int WinogradB2F5Run(const ConvShape& s, const ConvData& d) { return Winograd<B2F5, false, false>(s, d).Run(); }
-int WinogradB2F5RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B2F5, false, true>(s, d).Run(); }
-int WinogradB2F5S2Run(const ConvShape& s, const ConvData& d) { return Winograd<B2F5S2, false, false>(s, d).Run(); }
-int WinogradB2F5S2RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B2F5S2, false, true>(s, d).Run(); }
-int WinogradB3F2Run(const ConvShape& s, const ConvData& d) { return Winograd<B3F2, false, false>(s, d).Run(); }
-int WinogradB3F2RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B3F2, false, true>(s, d).Run(); }
-int WinogradB4F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, false, false>(s, d).Run(); }
-int WinogradB4F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, false, true>(s, d).Run(); }
-int WinogradB4F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, true, false>(s, d).Run(); }
-int WinogradB4F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F4x3, true, true>(s, d).Run(); }
-int WinogradB4F5Run(const ConvShape& s, const ConvData& d) { return Winograd<B4F5, false, false>(s, d).Run(); }
-int WinogradB4F5RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B4F5, false, true>(s, d).Run(); }
-int WinogradB6F3Run(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, false, false>(s, d).Run(); }
-int WinogradB6F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, false, true>(s, d).Run(); }
-int WinogradB6F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, true, false>(s, d).Run(); }
-int WinogradB6F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<F6x3, true, true>(s, d).Run(); }
-int WinogradB7F3Run(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, false, false>(s, d).Run(); }
-int WinogradB7F3RunRelu(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, false, true>(s, d).Run(); }
-int WinogradB7F3RunReflect(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, true, false>(s, d).Run(); }
-int WinogradB7F3RunReflectRelu(const ConvShape& s, const ConvData& d) { return Winograd<B7F3, true, true>(s, d).Run(); }
+int WinogradB2F3Run(const ConvShape& s, const ConvData& d) { return Run<F2x3>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB2F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<F2x3>(s, d, kZeroBorder, kRelu); }
+int WinogradB2F3RunReflect(const ConvShape& s, const ConvData& d) {
+  return Run<F2x3>(s, d, kMirroredBorder, kNoActivation);
+}
+int WinogradB2F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
+  return Run<F2x3>(s, d, kMirroredBorder, kRelu);
+}
+int WinogradB2F5Run(const ConvShape& s, const ConvData& d) { return Run<B2F5>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB2F5RunRelu(const ConvShape& s, const ConvData& d) { return Run<B2F5>(s, d, kZeroBorder, kRelu); }
+int WinogradB2F5S2Run(const ConvShape& s, const ConvData& d) { return Run<B2F5S2>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB2F5S2RunRelu(const ConvShape& s, const ConvData& d) { return Run<B2F5S2>(s, d, kZeroBorder, kRelu); }
+int WinogradB3F2Run(const ConvShape& s, const ConvData& d) { return Run<B3F2>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB3F2RunRelu(const ConvShape& s, const ConvData& d) { return Run<B3F2>(s, d, kZeroBorder, kRelu); }
+int WinogradB4F3Run(const ConvShape& s, const ConvData& d) { return Run<F4x3>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB4F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<F4x3>(s, d, kZeroBorder, kRelu); }
+int WinogradB4F3RunReflect(const ConvShape& s, const ConvData& d) {
+  return Run<F4x3>(s, d, kMirroredBorder, kNoActivation);
+}
+int WinogradB4F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
+  return Run<F4x3>(s, d, kMirroredBorder, kRelu);
+}
+int WinogradB4F5Run(const ConvShape& s, const ConvData& d) { return Run<B4F5>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB4F5RunRelu(const ConvShape& s, const ConvData& d) { return Run<B4F5>(s, d, kZeroBorder, kRelu); }
+int WinogradB6F3Run(const ConvShape& s, const ConvData& d) { return Run<F6x3>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB6F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<F6x3>(s, d, kZeroBorder, kRelu); }
+int WinogradB6F3RunReflect(const ConvShape& s, const ConvData& d) {
+  return Run<F6x3>(s, d, kMirroredBorder, kNoActivation);
+}
+int WinogradB6F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
+  return Run<F6x3>(s, d, kMirroredBorder, kRelu);
+}
+int WinogradB7F3Run(const ConvShape& s, const ConvData& d) { return Run<B7F3>(s, d, kZeroBorder, kNoActivation); }
+int WinogradB7F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<B7F3>(s, d, kZeroBorder, kRelu); }
+int WinogradB7F3RunReflect(const ConvShape& s, const ConvData& d) {
+  return Run<B7F3>(s, d, kMirroredBorder, kNoActivation);
+}
+int WinogradB7F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
+  return Run<B7F3>(s, d, kMirroredBorder, kRelu);
+}
 
 }  // namespace vrk
