@@ -1,10 +1,10 @@
 #include "sdk_model/value_models.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
+#include <iterator>
 #include <map>
-#include <string>
+#include <numeric>
 
 #include "sdk_model/package.h"
 
@@ -33,6 +33,25 @@ const ByteView* FirstFile(const TarModelResource& resource, const kv_model::Mode
 bool ReadMatrix(const kv_model::Matrix& matrix, std::vector<float>* out) {
   out->assign(matrix.data().begin(), matrix.data().end());
   return out->size() == uint64_t{matrix.rows()} * matrix.cols();
+}
+
+std::string_view NextLine(std::string_view* text) {
+  const std::string_view line = text->substr(0, text->find('\n'));
+  text->remove_prefix(std::min(line.size() + 1, text->size()));
+  return line;
+}
+
+std::string_view NextWord(std::string_view* line) {
+  line->remove_prefix(std::min(line->find_first_not_of(" \t\r"), line->size()));
+  const std::string_view word = line->substr(0, line->find_first_of(" \t\r"));
+  line->remove_prefix(word.size());
+  return word;
+}
+
+template <class Number>
+bool Parse(std::string_view word, Number* value) {
+  const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), *value);
+  return error == std::errc() && end == word.data() + word.size();
 }
 
 // A projection without rows has no data that would bound its width.
@@ -75,110 +94,67 @@ bool SVMModel::Init(const TarModelResource& resource, const kv_model::ModelFile&
   return file && Read({reinterpret_cast<const char*>(file->data()), file->size()});
 }
 
-// libsvm's own reader trusts the text, so it is read here. A line of the head is a key and its values; "SV" starts the
-// support vectors.
+// libsvm's own reader trusts the text, so it is read here. Each line of the head is a key and its values; "SV" starts
+// the support vectors.
 bool SVMModel::Read(std::string_view text) {
+  constexpr std::string_view kTypes[] = {"c_svc", "nu_svc", "one_class", "epsilon_svr", "nu_svr"};
+  constexpr std::string_view kKernels[] = {"linear", "polynomial", "rbf", "sigmoid"};
+  constexpr std::string_view kKeys[] = {"svm_type", "kernel_type", "degree", "gamma", "coef0", "nr_class",
+                                        "total_sv", "rho",         "label",  "nr_sv", "probA", "probB"};
   const size_t length = text.size();
-  const auto next_line = [&text] {
-    const std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    return line;
-  };
-  const auto next_word = [](std::string_view* line) {
-    line->remove_prefix(std::min(line->find_first_not_of(" \t\r"), line->size()));
-    const std::string_view word = line->substr(0, line->find_first_of(" \t\r"));
-    line->remove_prefix(word.size());
-    return word;
-  };
-  const auto parse = [](std::string_view word, auto* value) {
-    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), *value);
-    return error == std::errc() && end == word.data() + word.size();
-  };
-  const auto index_of = [](const auto& names, std::string_view name) {
-    return static_cast<int>(std::ranges::find(names, name) - names.begin());
-  };
-
-  constexpr std::array<std::string_view, 5> kTypes = {"c_svc", "nu_svc", "one_class", "epsilon_svr", "nu_svr"};
-  constexpr std::array<std::string_view, 4> kKernels = {"linear", "polynomial", "rbf", "sigmoid"};
-  svm_parameter& param = model_.param;
-  std::map<std::string_view, int> seen;
+  std::map<std::string_view, std::string_view> head;
   while (true) {
     if (text.empty()) return false;
-    std::string_view line = next_line();
-    const std::string_view key = next_word(&line);
+    std::string_view line = NextLine(&text);
+    const std::string_view key = NextWord(&line);
     if (key == "SV") break;
-    ++seen[key];
-    bool good = true;
-    const auto read_one = [&](auto* value) { good = parse(next_word(&line), value); };
-    const auto read_all = [&](auto* values) {
-      values->clear();
-      for (std::string_view word = next_word(&line); good && !word.empty(); word = next_word(&line))
-        good = parse(word, &values->emplace_back());
-    };
-    if (key == "svm_type") {
-      param.svm_type = index_of(kTypes, next_word(&line));
-      good = param.svm_type < static_cast<int>(kTypes.size());
-    } else if (key == "kernel_type") {
-      param.kernel_type = index_of(kKernels, next_word(&line));
-      good = param.kernel_type < static_cast<int>(kKernels.size());
-    } else if (key == "degree") {
-      read_one(&param.degree);
-    } else if (key == "gamma") {
-      read_one(&param.gamma);
-    } else if (key == "coef0") {
-      read_one(&param.coef0);
-    } else if (key == "nr_class") {
-      read_one(&model_.nr_class);
-    } else if (key == "total_sv") {
-      read_one(&model_.l);
-    } else if (key == "rho") {
-      read_all(&rho_);
-    } else if (key == "label") {
-      read_all(&labels_);
-    } else if (key == "nr_sv") {
-      read_all(&counts_);
-    } else {
-      good = key == "probA" || key == "probB";
-    }
-    if (!good) return false;
+    if (std::ranges::find(kKeys, key) == std::end(kKeys)) return false;
+    head[key] = line;
   }
+  const auto name = [&head](std::string_view key, const auto& names, int* value) {
+    const auto* found = std::ranges::find(names, NextWord(&head[key]));
+    *value = static_cast<int>(found - names);
+    return found != std::end(names);
+  };
+  const auto number = [&head](std::string_view key, auto* value) { return Parse(NextWord(&head[key]), value); };
+  const auto numbers = [&head](std::string_view key, auto* values) {
+    for (std::string_view word = NextWord(&head[key]); !word.empty(); word = NextWord(&head[key]))
+      if (!Parse(word, &values->emplace_back())) return false;
+    return true;
+  };
 
+  svm_parameter& param = model_.param;
+  int &classes = model_.nr_class, &count = model_.l;
+  if (!name("svm_type", kTypes, &param.svm_type) || !name("kernel_type", kKernels, &param.kernel_type)) return false;
   const bool classifies = param.svm_type == C_SVC || param.svm_type == NU_SVC;
-  std::vector<std::string_view> needed = {"svm_type", "kernel_type", "nr_class", "total_sv", "rho"};
-  if (classifies) needed.insert(needed.end(), {"label", "nr_sv"});
-  if (param.kernel_type != LINEAR) needed.push_back("gamma");
-  if (param.kernel_type == POLY || param.kernel_type == SIGMOID) needed.push_back("coef0");
-  if (param.kernel_type == POLY) needed.push_back("degree");
-  for (std::string_view key : needed)
-    if (!seen.contains(key)) return false;
-
-  const int classes = model_.nr_class, count = model_.l;
-  if (classes < 2 || classes > 1000 || count < 1) return false;
+  const bool polynomial = param.kernel_type == POLY, shifted = polynomial || param.kernel_type == SIGMOID;
+  if ((param.kernel_type != LINEAR && !number("gamma", &param.gamma)) || (shifted && !number("coef0", &param.coef0)) ||
+      (polynomial && !number("degree", &param.degree)) || !number("nr_class", &classes) || !number("total_sv", &count))
+    return false;
   // Each coefficient takes at least a digit and a blank, so memory stays in proportion to the text.
-  if (int64_t{count} * (classes - 1) > static_cast<int64_t>(length)) return false;
-  if (rho_.size() != static_cast<size_t>(classes) * (classes - 1) / 2) return false;
+  if (classes < 2 || classes > 1000 || count < 1 || int64_t{count} * (classes - 1) > static_cast<int64_t>(length))
+    return false;
+  const auto wanted = static_cast<size_t>(classes);
+  if (!numbers("rho", &rho_) || rho_.size() != wanted * (wanted - 1) / 2) return false;
   if (classifies) {
-    int64_t sum = 0;
-    for (int n : counts_) {
-      if (n < 0) return false;
-      sum += n;
-    }
-    const auto wanted = static_cast<size_t>(classes);
-    if (sum != count || counts_.size() != wanted || labels_.size() != wanted) return false;
+    if (!numbers("label", &labels_) || !numbers("nr_sv", &counts_)) return false;
+    if (labels_.size() != wanted || counts_.size() != wanted || std::ranges::min(counts_) < 0 ||
+        std::accumulate(counts_.begin(), counts_.end(), int64_t{0}) != count)
+      return false;
   }
 
-  coefficients_.resize(static_cast<size_t>(count) * (classes - 1));
+  coefficients_.resize((wanted - 1) * count);
   std::vector<size_t> starts;
   for (int i = 0; i < count; ++i) {
-    std::string_view line = next_line();
-    for (int k = 0; k < classes - 1; ++k)
-      if (!parse(next_word(&line), &coefficients_[static_cast<size_t>(k) * count + i])) return false;
+    std::string_view line = NextLine(&text);
+    for (size_t k = 0; k < wanted - 1; ++k)
+      if (!Parse(NextWord(&line), &coefficients_[k * count + i])) return false;
     starts.push_back(nodes_.size());
     int last = 0;
-    for (std::string_view word = next_word(&line); !word.empty(); word = next_word(&line)) {
+    for (std::string_view word = NextWord(&line); !word.empty(); word = NextWord(&line)) {
       const size_t colon = std::min(word.find(':'), word.size() - 1);
       svm_node node{};
-      if (!parse(word.substr(0, colon), &node.index) || !parse(word.substr(colon + 1), &node.value)) return false;
+      if (!Parse(word.substr(0, colon), &node.index) || !Parse(word.substr(colon + 1), &node.value)) return false;
       if (node.index <= last) return false;
       last = node.index;
       nodes_.push_back(node);
@@ -187,7 +163,7 @@ bool SVMModel::Read(std::string_view text) {
   }
 
   for (size_t start : starts) vectors_.push_back(&nodes_[start]);
-  for (int k = 0; k < classes - 1; ++k) rows_.push_back(&coefficients_[static_cast<size_t>(k) * count]);
+  for (size_t k = 0; k < wanted - 1; ++k) rows_.push_back(&coefficients_[k * count]);
   model_.SV = vectors_.data();
   model_.sv_coef = rows_.data();
   model_.rho = rho_.data();
