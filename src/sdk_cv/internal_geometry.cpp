@@ -1,4 +1,4 @@
-// The internal engine: crop, rotation, flip, resize and warps.
+// The internal engine: geometry and blur.
 #include <cstring>
 #include <type_traits>
 #include <vector>
@@ -6,7 +6,9 @@
 #include "imgcore/transfer.h"
 #include "sdk_cv/internal_engine.h"
 #include "sdk_cv/planes.h"
+#include "sdk_framework/filter.h"
 #include "sdk_framework/geometry.h"
+#include "sdk_framework/resize.h"
 #include "sdk_framework/warp.h"
 
 namespace sdk_cv {
@@ -65,6 +67,25 @@ int Flip(const IMat&, IMat& image, bool horizontal) {
   });
 }
 
+int Resize(const IMat& in, IMat& out, InterpType interp) {
+  if (InfoOf(in.Format()).layout == PixelLayout::kSubsampled) {
+    CheckContiguous(in, out);
+    CheckEvenSizes(in, out);
+  }
+  base::Check(interp == INTERP_BILINEAR || interp == INTERP_AREA, "!\"unregistered interpolation method\"");
+  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
+    const auto resize = [&]<class T>(T) {
+      constexpr ptrdiff_t kSize = sizeof(T);
+      const imgcore::Image<const T> src{from.rows, from.cols, from.step / kSize, reinterpret_cast<T*>(from.data)};
+      const imgcore::Image<T> dst{to.rows, to.cols, to.step / kSize, reinterpret_cast<T*>(to.data)};
+      (interp == INTERP_AREA ? imgbase::img_resize_area_impl<T> : imgbase::img_resize_bilinear_impl<T>)(src, dst,
+                                                                                                        from.channels);
+    };
+    from.element_size == 4 ? resize(float{}) : resize(uint8_t{});
+    return 0;
+  });
+}
+
 // Samples at exact multiples of the scale, without a shift of half a pixel.
 int ResizeGray16(const IMat& in, IMat& out, InterpType interp) {
   CheckContiguous(in, out);
@@ -107,6 +128,23 @@ int Warp(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType 
   return 0;
 }
 
+template <class Pixel, void (*kBlur)(const imgbase::ImageRefOf<Pixel>&, imgbase::ImageRefOf<Pixel>&, int, float)>
+int GaussianBlur(const IMat& in, IMat& out, int ksize, float sigma, BorderMode) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    auto view = ViewOf<Pixel>(out, i);
+    kBlur(ViewOf<Pixel>(in, i), view, ksize, sigma);
+  }
+  return 0;
+}
+
+using Bgr = imgbase::Pixel_BGR_888;  // stands for every order of three or four channels
+using Bgra = imgbase::Pixel_BGRA_8888;
+
+void BlurFourBytes(const imgbase::ImageRefOf<Bgra>& src, imgbase::ImageRefOf<Bgra>& dst, int ksize, float sigma) {
+  imgbase::gaussianBlurImageRGBA(src, dst, ksize, true, sigma);
+}
+
 // All formats of whole pixels up to four bytes, and the 4:2:0 formats.
 constexpr std::initializer_list<PixelFormat> kMovable = {
     PIX_FMT_GRAY8, PIX_FMT_GRAY16, PIX_FMT_GRAYF32, PIX_FMT_BGR24,   PIX_FMT_RGB24, PIX_FMT_ARGB, PIX_FMT_RGBA,
@@ -114,7 +152,18 @@ constexpr std::initializer_list<PixelFormat> kMovable = {
 constexpr EngineFunction<PixelFormat, int, int> kCrop[] = {{kMovable, Crop}};
 constexpr EngineFunction<PixelFormat, int> kRotate[] = {{kMovable, Rotate}};
 constexpr EngineFunction<PixelFormat, bool> kFlip[] = {{kMovable, Flip}};
-constexpr EngineFunction<PixelFormat, InterpType> kResize[] = {{{PIX_FMT_GRAY16}, ResizeGray16}};
+constexpr EngineFunction<PixelFormat, InterpType> kResize[] = {
+    {{PIX_FMT_GRAY8, PIX_FMT_BGR24, PIX_FMT_RGB24, PIX_FMT_ARGB, PIX_FMT_ABGR, PIX_FMT_RGBA, PIX_FMT_BGRA, PIX_FMT_BGRF,
+      PIX_FMT_RGBF, PIX_FMT_GRAYF32, PIX_FMT_NV12, PIX_FMT_NV21, PIX_FMT_YUV420P},
+     Resize},
+    {{PIX_FMT_GRAY16}, ResizeGray16},
+};
+constexpr EngineFunction<PixelFormat, int, float, BorderMode> kGaussianBlur[] = {
+    {{PIX_FMT_GRAY8}, GaussianBlur<uint8_t, imgbase::gaussianBlurImage>},
+    {{PIX_FMT_GRAYF32}, GaussianBlur<float, imgbase::gaussianBlurImageFloat>},
+    {{PIX_FMT_BGR24, PIX_FMT_RGB24}, GaussianBlur<Bgr, imgbase::gaussianBlurImageRGB<Bgr>>},
+    {{PIX_FMT_ARGB, PIX_FMT_RGBA, PIX_FMT_ABGR, PIX_FMT_BGRA}, GaussianBlur<Bgra, BlurFourBytes>},
+};
 constexpr WarpFunction kWarp[] = {
     {{{PIX_FMT_GRAY8, PIX_FMT_GRAY8}}, Warp<uint8_t>},
     {{{PIX_FMT_BGR24, PIX_FMT_BGR24}}, Warp<imgbase::Pixel_BGR_888>},
@@ -133,6 +182,7 @@ void AddGeometryOperations(ImageEngine& engine) {
   engine.resize = kResize;
   engine.warp_affine = kWarp;
   engine.warp_perspective = kWarp;
+  engine.gaussian_blur = kGaussianBlur;
 }
 
 }  // namespace sdk_cv

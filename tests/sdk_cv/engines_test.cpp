@@ -43,9 +43,11 @@ std::vector<T> Values(const IMat& m) {
 // Every function of every engine, over buffers of exactly the size of their images.
 class AllEngines : public testing::TestWithParam<const ImageEngine*> {
  protected:
-  IMat Make(PixelFormat format, int rows, int cols) {
+  static constexpr uint8_t kFill = 0x3F;  // four of them are the float 0.747
+
+  IMat Make(PixelFormat format, int rows, int cols, uint8_t fill = kFill) {
     const IMat sized(DEV_CPU, 1, rows, cols, format);
-    buffers_.emplace_back(sized.ByteSize(), 0x3F);  // 0.747 as a float
+    buffers_.emplace_back(sized.ByteSize(), fill);
     return IMat(DEV_CPU, 1, rows, cols, format, buffers_.back().data());
   }
 
@@ -76,12 +78,16 @@ TEST_P(AllEngines, StayInTheirImages) {
     return run(Make(format, 6, 10), small, INTERP_BILINEAR) | run(Make(format, 6, 10), large, other);
   });
   ForKeys(engine.crop, [&](auto run, PixelFormat format) {
-    IMat out = Make(format, 4, 6);
-    return run(Make(format, 6, 10), out, 4, 2);
+    IMat out = Make(format, 4, 6, 0);
+    const int status = run(Make(format, 6, 10), out, 4, 2);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status;
   });
   ForKeys(engine.rotate, [&](auto run, PixelFormat format) {
-    IMat out = Make(format, 10, 6);
-    return run(Make(format, 6, 10), out, 90) | run(Make(format, 6, 10), out, 270);
+    IMat out = Make(format, 10, 6, 0);
+    const int status = run(Make(format, 6, 10), out, 90);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status | run(Make(format, 6, 10), out, 270);
   });
   ForKeys(engine.flip, [&](auto run, PixelFormat format) {
     IMat image = Make(format, 6, 10);
