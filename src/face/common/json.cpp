@@ -8,11 +8,18 @@
 
 namespace kvsdk {
 
+struct JsonMember;
+
 struct JsonValue {
   using List = std::vector<JsonValue>;
-  using Object = std::vector<std::pair<std::string, JsonValue>>;
+  using Object = std::vector<JsonMember>;
 
-  std::variant<std::nullptr_t, bool, double, std::string, List, Object> value = nullptr;
+  std::variant<std::nullptr_t, bool, double, std::string, List, Object> value;
+};
+
+struct JsonMember {
+  std::string name;
+  JsonValue value;
 };
 
 namespace {
@@ -30,7 +37,7 @@ class Builder {
   bool string(std::string& value) { return Add(std::move(value)); }
   bool binary(const std::vector<uint8_t>&) { return false; }
   bool key(std::string& name) {
-    std::get<JsonValue::Object>(open_.back()->value).emplace_back().first = std::move(name);
+    std::get<JsonValue::Object>(open_.back()->value).emplace_back().name = std::move(name);
     return true;
   }
   bool start_object(size_t) { return Open(JsonValue::Object()); }
@@ -45,7 +52,7 @@ class Builder {
   JsonValue& Place() {
     if (open_.empty()) return root;
     if (auto* list = std::get_if<JsonValue::List>(&open_.back()->value)) return list->emplace_back();
-    return std::get<JsonValue::Object>(open_.back()->value).back().second;
+    return std::get<JsonValue::Object>(open_.back()->value).back().value;
   }
   template <class T>
   bool Add(T value) {
@@ -79,7 +86,7 @@ const T* Json::As() const {
 Json Json::operator[](std::string_view key) const {
   if (const auto* object = As<JsonValue::Object>())
     for (size_t i = object->size(); i-- > 0;)  // of equal keys the last one counts
-      if ((*object)[i].first == key) return Json({value_, &(*object)[i].second});
+      if ((*object)[i].name == key) return Json({value_, &(*object)[i].value});
   return Json();
 }
 
