@@ -16,9 +16,12 @@ namespace {
 std::atomic<size_t> largest_allocation;
 }
 
-void* operator new(size_t size) {
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
   if (size > largest_allocation) largest_allocation = size;
-  if (void* block = std::malloc(size)) return block;
+  return std::malloc(size);
+}
+void* operator new(size_t size) {
+  if (void* block = operator new(size, std::nothrow)) return block;
   throw std::bad_alloc();
 }
 void operator delete(void* block) noexcept { std::free(block); }
