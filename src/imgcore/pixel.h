@@ -162,6 +162,6 @@ void GrayRows(int height, int width, ptrdiff_t in_stride, const float* in, ptrdi
 }
 
 // Luma with 14 fractional bits.
-constexpr int FineLuma(Colour<uint8_t> c) { return (1868 * c.b + 9617 * c.g + 4899 * c.r + 8192) >> 14; }
+constexpr int FineLuma(const auto& c) { return (1868 * c.b + 9617 * c.g + 4899 * c.r + 8192) >> 14; }
 
 }  // namespace imgcore

@@ -6,12 +6,13 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "imgcore/neon.h"
 #include "imgcore/numeric.h"
 #include "imgcore/pixel.h"
 
 namespace imgcore {
 
-// B = (luma * max(Y - black, 0) + b_u * U + half) >> shift, likewise G and R; U and V are centred on 0.
+// B = (luma * max(Y - black, 0) + b_u * U + half) >> shift, likewise G and R, with U and V around 0.
 struct YuvDecoder {
   int shift, luma, black, b_u, g_u, g_v, r_v;
   bool rounds = true;  // adds one half before the shift
@@ -26,7 +27,7 @@ inline constexpr YuvDecoder kViewDecoder = {8, 256, 0, 545, -55, -97, 328};
 struct Weights {
   int b, g, r;
 };
-// Y = black + (y * colour + half) >> y_shift; U = 128 + (u * colour + half) >> shift, likewise V.
+// Y = ((y * colour + half) >> y_shift) + black; U = ((u * colour + half) >> shift) + 128, likewise V.
 struct YuvEncoder {
   int y_shift, black;
   Weights y;
@@ -60,7 +61,7 @@ constexpr int Weigh(const Weights& weight, int shift, const auto& colour) {
 
 namespace internal {
 
-inline int16x8_t Weigh8(int16x8_t u, int16x8_t v, int u_weight, int v_weight) {
+inline int16x8_t WeighChroma(int16x8_t u, int16x8_t v, int u_weight, int v_weight) {
   return u * static_cast<int16_t>(u_weight) + v * static_cast<int16_t>(v_weight);
 }
 
@@ -72,8 +73,8 @@ struct ByteLanes {
   };
   static uint8x16_t Luma(uint8x16_t y) { return y; }
   static Sum Chroma(int16x8_t u, int16x8_t v, int u_weight, int v_weight) {
-    const int16x8_t sum = Weigh8(u, v, u_weight, v_weight);
-    const int16x8_t negative = vdupq_n_s16(kSet.rounds ? 31 : 63) - sum;
+    const int16x8_t sum = WeighChroma(u, v, u_weight, v_weight);
+    const int16x8_t negative = vdupq_n_s16(kSet.rounds ? 31 : 63) - sum;  // -(x >> 6) = (63 - x) >> 6
     const uint8x8_t more = kSet.rounds ? vqrshrun_n_s16(sum, 6) : vqshrun_n_s16(sum, 6);
     const uint8x16_t both = vqshrun_high_n_s16(more, negative, 6);
     return {vzip1q_u8(both, both), vzip2q_u8(both, both)};
@@ -95,7 +96,7 @@ struct NarrowLanes {
             vreinterpretq_s16_u16(vmull_high_u8(y, scale))};
   }
   static Sum Chroma(int16x8_t u, int16x8_t v, int u_weight, int v_weight) {
-    const int16x8_t sum = Weigh8(u, v, u_weight, v_weight);
+    const int16x8_t sum = WeighChroma(u, v, u_weight, v_weight);
     return {vzip1q_s16(sum, sum), vzip2q_s16(sum, sum)};
   }
   static uint8x16_t Add(const Sum& luma, const Sum& chroma) {
@@ -149,7 +150,7 @@ template <const YuvDecoder& kSet, class Pixel, int kRows>
   const auto g = Lanes::Chroma(u16, v16, kSet.g_u, kSet.g_v);
   const auto r = Lanes::Chroma(u16, v16, 0, kSet.r_v);
   const auto write = [&](const uint8_t* y, uint8_t* out) {
-    const auto luma = Lanes::Luma(vqsubq_u8(vld1q_u8(y), vdupq_n_u8(kSet.black)));
+    const auto luma = Lanes::Luma(vqsubq_u8(Load<uint8x16_t>(y), vdupq_n_u8(kSet.black)));
     Pixel::Store16(out, Lanes::Add(luma, b), Lanes::Add(luma, g), Lanes::Add(luma, r));
   };
   write(y, out);
@@ -168,7 +169,7 @@ void DecodeRows(ptrdiff_t y_stride, const uint8_t* y, const uint8_t* u, const ui
     for (; x + 16 <= width; x += 16) {
       uint8x8x2_t pairs;
       if constexpr (kChroma == Chroma::kPlanes) {
-        pairs = {vld1_u8(u + x / 2), vld1_u8(v + x / 2)};
+        pairs = {Load<uint8x8_t>(u + x / 2), Load<uint8x8_t>(v + x / 2)};
       } else {
         pairs = vld2_u8((kChroma == Chroma::kPairsUv ? u : v) + x);
       }
@@ -240,7 +241,7 @@ struct FieldSum {  // the fields of 16-bit pixels are added before they become b
 namespace internal {
 
 // The U or V of eight blocks from their sixteen columns.
-inline uint8x8_t Weigh8(const Weights& weight, const Colour<uint8x16_t>& colour, bool wide) {
+inline uint8x8_t WeighBlocks(const Weights& weight, const Colour<uint8x16_t>& colour, bool wide) {
   const auto even = [](uint8x16_t columns) {
     return vreinterpretq_s16_u16(vandq_u16(vreinterpretq_u16_u8(columns), vdupq_n_u16(255)));
   };
@@ -270,11 +271,11 @@ void ChromaRow(const uint8_t* in, int stride, uint8_t* u, uint8_t* v, int width)
     static_assert(kSet.shift == 7 || kSet.shift == 20);
     for (; x + 16 <= width; x += 16) {
       const auto colour = Pixel::Load16(in + x * Pixel::kSize);
-      const uint8x8_t u8 = internal::Weigh8(kSet.u, colour, kSet.shift == 20);
-      const uint8x8_t v8 = internal::Weigh8(kSet.v, colour, kSet.shift == 20);
+      const uint8x8_t u8 = internal::WeighBlocks(kSet.u, colour, kSet.shift == 20);
+      const uint8x8_t v8 = internal::WeighBlocks(kSet.v, colour, kSet.shift == 20);
       if constexpr (kChroma == Chroma::kPlanes) {
-        vst1_u8(u + x / 2, u8);
-        vst1_u8(v + x / 2, v8);
+        Store(u + x / 2, u8);
+        Store(v + x / 2, v8);
       } else if constexpr (kChroma == Chroma::kPairsUv) {
         vst2_u8(u + x, (uint8x8x2_t{u8, v8}));
       } else {

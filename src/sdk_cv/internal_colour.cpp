@@ -101,7 +101,7 @@ int ConvertPixels(const IMat& in, IMat& out) {
 
 template <class Pixel>
 uint8_t ToGray(const Pixel& p) {
-  return static_cast<uint8_t>((1868 * p.b + 9617 * p.g + 4899 * p.r + 8192) >> 14);
+  return static_cast<uint8_t>(imgcore::FineLuma(p));
 }
 
 template <class Pixel>
