@@ -30,6 +30,11 @@ inline cv_rect_t ToRect(const Box& box) {
           base::Saturate<int>(box.bottom)};
 }
 
+inline Box ToBox(const cv_rect_t& rect) {
+  const auto f = [](int32_t edge) { return static_cast<float>(edge); };
+  return {f(rect.left), f(rect.top), f(rect.right), f(rect.bottom)};
+}
+
 // Moves a box by the four numbers of a network: its centre by d[0] widths and d[1] heights, its sides by exp(d[2]) and
 // exp(d[3]).
 Box DecodeDelta(const Box& box, const float* d);
