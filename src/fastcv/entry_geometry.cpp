@@ -325,24 +325,24 @@ Status EqualizeHist(const Mat& src, const Mat& dst) {
   return kOk;
 }
 
-#define INTERLEAVED(T, C)                                                                 \
-  template decltype(ImageCrop<T, C, T, C, C>) ImageCrop<T, C, T, C, C>;                   \
-  template decltype(ResizeLinear<T, C, T, C, C>) ResizeLinear<T, C, T, C, C>;             \
-  template decltype(ResizeNearestPoint<T, C, T, C, C>) ResizeNearestPoint<T, C, T, C, C>; \
-  template decltype(ResizeArea<T, C, T, C, C>) ResizeArea<T, C, T, C, C>;                 \
-  template decltype(RotateNx90degree<T, C, C, C>) RotateNx90degree<T, C, C, C>;
+#define INTERLEAVED(T, C)                        \
+  INSTANTIATE(ImageCrop<T, C, T, C, C>)          \
+  INSTANTIATE(ResizeLinear<T, C, T, C, C>)       \
+  INSTANTIATE(ResizeNearestPoint<T, C, T, C, C>) \
+  INSTANTIATE(ResizeArea<T, C, T, C, C>)         \
+  INSTANTIATE(RotateNx90degree<T, C, C, C>)
 FOR_ALL_PIXELS(INTERLEAVED)
 
-#define FILTERS_AND_WARPS(T, C)                                         \
-  template decltype(GaussianBlur<T, C, C, C>) GaussianBlur<T, C, C, C>; \
-  template decltype(WarpAffine<T, C, C, C>) WarpAffine<T, C, C, C>;     \
-  template decltype(WarpPespective<T, T, C, C, C>) WarpPespective<T, T, C, C, C>;
+#define FILTERS_AND_WARPS(T, C)         \
+  INSTANTIATE(GaussianBlur<T, C, C, C>) \
+  INSTANTIATE(WarpAffine<T, C, C, C>)   \
+  INSTANTIATE(WarpPespective<T, T, C, C, C>)
 FOR_GRAY_AND_COLOUR_PIXELS(FILTERS_AND_WARPS)
-template decltype(WarpPespective<uint8_t, float, 1, 1, 1>) WarpPespective<uint8_t, float, 1, 1, 1>;
+INSTANTIATE(WarpPespective<uint8_t, float, 1, 1, 1>)
 
-#define PLANES(T, C)                                          \
-  template decltype(MergeChannels<T, C>) MergeChannels<T, C>; \
-  template decltype(SplitChannels<T, C>) SplitChannels<T, C>;
+#define PLANES(T, C)               \
+  INSTANTIATE(MergeChannels<T, C>) \
+  INSTANTIATE(SplitChannels<T, C>)
 FOR_COLOUR_PIXELS(PLANES)
 
 }  // namespace QMT::fastcv

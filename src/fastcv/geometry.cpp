@@ -74,7 +74,7 @@ template <class T, int Cin, int Cout, int C>
 void armGaussianBlur(int height, int width, int inStride, const T* in, int kernelSize, float sigma, int outStride,
                      T* out) {
   imgcore::Blur(Image<const T>{height, width, inStride, in}, Image<T>{height, width, outStride, out}, C,
-                imgcore::GaussianKernel(kernelSize, sigma), imgcore::Mirror::kReflect101, StoreOf<T>());
+                imgcore::GetGaussianKernel(kernelSize, sigma), imgcore::Mirror::kReflect101, StoreOf<T>());
 }
 
 template <class T, int Cin, int Cout, int C>
@@ -213,34 +213,33 @@ void armEqualizeHist(int height, int width, int inStride, const uint8_t* in, int
     for (int x = 0; x < width; ++x) out[ptrdiff_t{y} * outStride + x] = table[source.Row(y)[x]];
 }
 
-#define INTERLEAVED(T, C)                                                                       \
-  template decltype(armImageCrop<T, C, T, C, C>) armImageCrop<T, C, T, C, C>;                   \
-  template decltype(armResizeLinear<T, C, T, C, C>) armResizeLinear<T, C, T, C, C>;             \
-  template decltype(armResizeNearestPoint<T, C, T, C, C>) armResizeNearestPoint<T, C, T, C, C>; \
-  template decltype(armResizeArea<T, C, T, C, C>) armResizeArea<T, C, T, C, C>;                 \
-  template decltype(armRotateNx90degree<T, C, C, C>) armRotateNx90degree<T, C, C, C>;
+#define INTERLEAVED(T, C)                           \
+  INSTANTIATE(armImageCrop<T, C, T, C, C>)          \
+  INSTANTIATE(armResizeLinear<T, C, T, C, C>)       \
+  INSTANTIATE(armResizeNearestPoint<T, C, T, C, C>) \
+  INSTANTIATE(armResizeArea<T, C, T, C, C>)         \
+  INSTANTIATE(armRotateNx90degree<T, C, C, C>)
 FOR_ALL_PIXELS(INTERLEAVED)
 
-#define FILTERS_AND_WARPS(T, C)                                                                   \
-  template decltype(armGaussianBlur<T, C, C, C>) armGaussianBlur<T, C, C, C>;                     \
-  template decltype(armWarpAffineNearestPoint<T, C, C, C>) armWarpAffineNearestPoint<T, C, C, C>; \
-  template decltype(armWarpAffineLinear<T, C, C, C>) armWarpAffineLinear<T, C, C, C>;             \
+#define FILTERS_AND_WARPS(T, C)                      \
+  INSTANTIATE(armGaussianBlur<T, C, C, C>)           \
+  INSTANTIATE(armWarpAffineNearestPoint<T, C, C, C>) \
+  INSTANTIATE(armWarpAffineLinear<T, C, C, C>)       \
   PERSPECTIVE_WARPS(T, T, C)
-#define PERSPECTIVE_WARPS(Tin, Tout, C)                                                                       \
-  template decltype(armWarpPespectiveNearestPoint<Tin, Tout, C, C, C>)                                        \
-      armWarpPespectiveNearestPoint<Tin, Tout, C, C, C>;                                                      \
-  template decltype(armWarpPespectiveLinear<Tin, Tout, C, C, C>) armWarpPespectiveLinear<Tin, Tout, C, C, C>; \
-  template decltype(WarpPerspectiveOnto<Tin, Tout, C>) WarpPerspectiveOnto<Tin, Tout, C>;
+#define PERSPECTIVE_WARPS(Tin, Tout, C)                          \
+  INSTANTIATE(armWarpPespectiveNearestPoint<Tin, Tout, C, C, C>) \
+  INSTANTIATE(armWarpPespectiveLinear<Tin, Tout, C, C, C>)       \
+  INSTANTIATE(WarpPerspectiveOnto<Tin, Tout, C>)
 FOR_GRAY_AND_COLOUR_PIXELS(FILTERS_AND_WARPS)
 PERSPECTIVE_WARPS(uint8_t, float, 1)
 
-#define PLANES(T, C)                                                \
-  template decltype(armMergeChannels<T, C>) armMergeChannels<T, C>; \
-  template decltype(armSplitChannels<T, C>) armSplitChannels<T, C>;
+#define PLANES(T, C)                  \
+  INSTANTIATE(armMergeChannels<T, C>) \
+  INSTANTIATE(armSplitChannels<T, C>)
 FOR_COLOUR_PIXELS(PLANES)
 
-template decltype(armRotateNx90degree_YUV420<uint8_t>) armRotateNx90degree_YUV420<uint8_t>;
-template decltype(armWarpPespectiveLinear_NV12<uint8_t>) armWarpPespectiveLinear_NV12<uint8_t>;
-template decltype(armWarpPespectiveLinear_NV21<uint8_t>) armWarpPespectiveLinear_NV21<uint8_t>;
+INSTANTIATE(armRotateNx90degree_YUV420<uint8_t>)
+INSTANTIATE(armWarpPespectiveLinear_NV12<uint8_t>)
+INSTANTIATE(armWarpPespectiveLinear_NV21<uint8_t>)
 
 }  // namespace QMT::fastcv

@@ -53,6 +53,7 @@ void Walk(const T* start, ptrdiff_t right, ptrdiff_t down, Image<T> out) {
 // it would read before the source.
 template <int C, class T>
 void Rotate(Image<const T> in, Image<T> out, int degree) {
+  if (out.Empty()) return;
   const T* last_row = in.Row(in.height - ptrdiff_t{1});
   const ptrdiff_t last_pixel = ptrdiff_t{C} * (in.width - 1);
   switch (degree) {

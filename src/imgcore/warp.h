@@ -239,6 +239,16 @@ requires(C > 2) void BlendPixel(const FusedBlend<Store>& blend, const float* par
   std::memcpy(out, &bytes, C);
 }
 
+// Blends four values of which some lie outside. That matters to a blend that takes them all at once.
+template <class Blend, class Part, class Value>
+auto BlendEdge(const Blend& blend, const Part* parts, const Value (&near)[4], const bool (&inside)[4]) {
+  if constexpr (std::is_invocable_v<Blend, const Part*, decltype(near), decltype(inside)>) {
+    return blend(parts, near, inside);
+  } else {
+    return blend(parts, near[0], near[1], near[2], near[3]);
+  }
+}
+
 // Calls take(x, y, count) for runs of pixels in one row, square after square: the source pixels of a square are near to
 // each other, however the image is turned.
 template <class Take>
@@ -289,20 +299,18 @@ void WarpLinear(Image<const Tin> in, Image<Tout> out, const Grid& grid, const Bl
         continue;
       }
       if (border == Border::kTransparent) continue;
-      Value near[4][C];
+      Value near[C][4];
+      bool inside[4];
       for (int n = 0; n < 4; ++n) {
         int64_t at_x = int64_t{x} + n % 2, at_y = int64_t{row} + n / 2;
         if (border == Border::kReplicate) {
           at_x = std::clamp<int64_t>(at_x, 0, in.width - 1);
           at_y = std::clamp<int64_t>(at_y, 0, in.height - 1);
         }
-        const bool inside = at_x >= 0 && at_x < in.width && at_y >= 0 && at_y < in.height;
-        if (inside)
-          std::copy_n(in.Row(at_y) + C * at_x, C, near[n]);
-        else
-          std::copy_n(outside, C, near[n]);
+        inside[n] = at_x >= 0 && at_x < in.width && at_y >= 0 && at_y < in.height;
+        for (int c = 0; c < C; ++c) near[c][n] = inside[n] ? Value(in.Row(at_y)[C * at_x + c]) : outside[c];
       }
-      for (int c = 0; c < C; ++c) to[c] = blend(parts, near[0][c], near[1][c], near[2][c], near[3][c]);
+      for (int c = 0; c < C; ++c) to[c] = BlendEdge(blend, parts, near[c], inside);
     }
   });
 }

@@ -10,6 +10,7 @@
 #include "base/check.h"
 #include "base/numeric.h"
 #include "imgcore/blur.h"
+#include "imgcore/instances.h"
 #include "imgcore/numeric.h"
 
 namespace imgbase {
@@ -101,7 +102,7 @@ void convolveSeparable(const CImageRef<uint8_t>& src, CImageRef<uint8_t>& dst, c
 
 void makeGaussianKernel(float* out, int n, float sigma) {
   if (sigma <= 1e-6f) sigma = ((n - 1) * 0.5f - 1) * 0.3f + 0.8f;
-  const std::vector<float> taps = imgcore::GaussianKernel(n, sigma);
+  const std::vector<float> taps = imgcore::GetGaussianKernel(n, sigma);
   std::copy(taps.begin(), taps.end(), out);
 }
 
@@ -117,8 +118,8 @@ template <class P>
 void gaussianBlurImageRGB(const CRGBImageRef<P>& src, CRGBImageRef<P>& dst, int width, float sigma) {
   BlurChannels<P>(src, dst, width, sigma, 3);
 }
-template decltype(gaussianBlurImageRGB<Pixel_BGR_888>) gaussianBlurImageRGB<Pixel_BGR_888>;
-template decltype(gaussianBlurImageRGB<Pixel_RGB_888>) gaussianBlurImageRGB<Pixel_RGB_888>;
+INSTANTIATE(gaussianBlurImageRGB<Pixel_BGR_888>)
+INSTANTIATE(gaussianBlurImageRGB<Pixel_RGB_888>)
 void gaussianBlurImageRGBA(const CRGBAImageRef<Pixel_BGRA_8888>& src, CRGBAImageRef<Pixel_BGRA_8888>& dst, int width,
                            bool fourth, float sigma) {
   BlurChannels<Pixel_BGRA_8888>(src, dst, width, sigma, fourth ? 4 : 3);

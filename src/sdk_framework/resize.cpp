@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "base/check.h"
+#include "imgcore/instances.h"
 #include "imgcore/resize.h"
 #include "imgcore/store.h"
 #include "imgcore/transfer.h"
@@ -146,20 +147,20 @@ void resizeImageAreaStrided(const T* src, int srcWidth, int srcHeight, T* dst, i
   ResizeOneChannel(img_resize_area_impl<T>, src, srcWidth, srcHeight, dst, dstWidth, dstHeight, srcStride, dstStride);
 }
 
-#define ELEMENTS(T)                                                                           \
-  template decltype(img_resize_bilinear_impl<T>) img_resize_bilinear_impl<T>;                 \
-  template decltype(img_resize_area_impl<T>) img_resize_area_impl<T>;                         \
-  template decltype(resizeImageBilinear_multichannel<T>) resizeImageBilinear_multichannel<T>; \
-  template decltype(resizeImageArea_multichannel<T>) resizeImageArea_multichannel<T>;         \
-  template decltype(img_resize_area_impl_helper<T>) img_resize_area_impl_helper<T>;           \
-  template decltype(resizeImageBilinearStrided<T>) resizeImageBilinearStrided<T>;             \
-  template decltype(resizeImageAreaStrided<T>) resizeImageAreaStrided<T>;
+#define ELEMENTS(T)                                \
+  INSTANTIATE(img_resize_bilinear_impl<T>)         \
+  INSTANTIATE(img_resize_area_impl<T>)             \
+  INSTANTIATE(resizeImageBilinear_multichannel<T>) \
+  INSTANTIATE(resizeImageArea_multichannel<T>)     \
+  INSTANTIATE(img_resize_area_impl_helper<T>)      \
+  INSTANTIATE(resizeImageBilinearStrided<T>)       \
+  INSTANTIATE(resizeImageAreaStrided<T>)
 ELEMENTS(uint8_t)
 ELEMENTS(float)
 
-#define COLOURS(P)                                                        \
-  template decltype(resizeImageBilinearRGB<P>) resizeImageBilinearRGB<P>; \
-  template decltype(resizeImageAreaRGB<P>) resizeImageAreaRGB<P>;
+#define COLOURS(P)                       \
+  INSTANTIATE(resizeImageBilinearRGB<P>) \
+  INSTANTIATE(resizeImageAreaRGB<P>)
 COLOURS(Pixel_BGR_888)
 COLOURS(Pixel_RGB_888)
 

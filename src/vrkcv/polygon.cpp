@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/numeric.h"
+#include "imgcore/instances.h"
 
 namespace vrk::cv::arm {
 namespace {
@@ -201,7 +202,7 @@ void FillPolygon(int height, int width, int, uint8_t* data, const Point* const* 
   FillEdges(canvas, std::move(edges));
 }
 
-template decltype(FillPolygon<1>) FillPolygon<1>;
-template decltype(FillPolygon<3>) FillPolygon<3>;
+INSTANTIATE(FillPolygon<1>)
+INSTANTIATE(FillPolygon<3>)
 
 }  // namespace vrk::cv::arm
