@@ -48,6 +48,15 @@ TEST(Runtime, MemoryIsUsedAgain) {
   EXPECT_EQ(*places.rbegin() - *places.begin(), 3 * 65664);
 }
 
+// Sigmoid gives 0.5 in the padding lanes; the sum must not see them.
+TEST(Runtime, PaddingLanesStayOut) {
+  Network network(
+      "input data 1 5 2 2\nkernel VRK3.fp32.sigmoid half data\nkernel VRK3.fp32.reduction out half words: 1 1 0 0\n"
+      "output out\n");
+  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.Out("out"), Floats{10});
+}
+
 TEST(Runtime, RunsARange) {
   Network network(
       "input in1 1 4 1 1\ninput in2 1 4 1 1\nkernel VRK3.fp32.relu t in1\nkernel VRK3.fp32.relu b in2\n"
@@ -79,6 +88,26 @@ TEST(Runtime, CodesOfEightBits) {
     EXPECT_EQ(network.Out("data"), (Floats{0, 0.5, 126.5})) << form;
     EXPECT_EQ(network.CopyOut("out", 1, codes, 3), -4) << "floats have no codes";
   }
+}
+
+TEST(Runtime, Options) {
+  int64_t value = -1;
+  for (int64_t form : {1, 2}) {
+    EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, form), 0);
+    EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), 0);
+    EXPECT_EQ(value, form);
+  }
+  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionCpuModel, "ARM Cortex-a55"), 0);
+  EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), 0);
+  EXPECT_EQ(value, 1);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionThreads, 1), 0);
+  EXPECT_EQ(VRK3Runtime::GetOption(kOptionThreads, &value), 0);
+  EXPECT_EQ(value, 1);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 3), -4);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCpuModel, 1), -4);
+  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionThreads, "2"), -4);
+  EXPECT_EQ(VRK3Runtime::SetOption(3, 1), -10);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 0), 0);
 }
 
 TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {
