@@ -26,6 +26,8 @@ class RuntimeKernel {
   virtual int Prepare() { return kOk; }
   // Whatever stands in the padding lanes of blocked outputs afterwards, the runtime sets to 0.
   virtual int Execute() = 0;
+  // For the types whose row says so: the output for a + b in the place of the input.
+  virtual void ExecuteOnSum(const float* /*a*/, const float* /*b*/) {}
 
  protected:
   RuntimeTensor& Input(size_t i = 0) { return *inputs_[i]; }
@@ -68,6 +70,7 @@ struct KernelRow {
   Layouts layouts;
   Fixed fixed;
   std::unique_ptr<RuntimeKernel> (*make)();  // every field starts at 0 or null
+  bool takes_sums = false;                   // spares a pass over memory behind an addition
 };
 
 inline constexpr uint8_t kMany = 255;

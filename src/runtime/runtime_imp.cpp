@@ -174,6 +174,18 @@ int RuntimeImp::PlanAgain() {
       if (!tensors_[index].keep) lives[index].first = lives[index].last = step;
     for (uint32_t index : layer.inputs) lives[index].last = std::max(lives[index].last, step);
   }
+  for (size_t i = 1; i < layers_.size(); ++i) {
+    Layer& layer = layers_[i];
+    const Layer& before = layers_[i - 1];
+    layer.takes_sum = layer.row->takes_sums && before.row->type == std::string_view("VRK3.fp32.add") &&
+                      layer.inputs[0] == before.outputs[0] && lives[layer.inputs[0]].last == i &&
+                      tensors_[before.inputs[0]].dims == tensors_[before.inputs[1]].dims;
+    if (!layer.takes_sum) continue;
+    // It writes while the addends are read, and nobody needs their sum.
+    lives[layer.inputs[0]].size = 0;
+    Lifetime& output = lives[layer.outputs[0]];
+    output.first = std::min<uint32_t>(output.first, i - 1);
+  }
   const uint64_t total = PlanMemory(lives);
   if (total > kMaxBlockBytes || scratch > kMaxBlockBytes - 128)
     return Fail(kInvalidData, "tensors or scratch of 2 GB and more");
@@ -246,8 +258,15 @@ int RuntimeImp::Keep(RuntimeTensor& tensor) {
   return status;
 }
 
-int RuntimeImp::Execute(Layer& layer) {
-  if (int status = layer.kernel->Execute()) return Fail(status, layer);
+int RuntimeImp::Execute(size_t i) {
+  Layer& layer = layers_[i];
+  if (i + 1 < layers_.size() && layers_[i + 1].takes_sum) return kOk;
+  if (layer.takes_sum) {
+    const std::vector<uint32_t>& addends = layers_[i - 1].inputs;
+    layer.kernel->ExecuteOnSum(tensors_[addends[0]].Data(), tensors_[addends[1]].Data());
+  } else if (int status = layer.kernel->Execute()) {
+    return Fail(status, layer);
+  }
   for (uint32_t output : layer.outputs) ClearPadding(tensors_[output]);
   return kOk;
 }
@@ -255,8 +274,8 @@ int RuntimeImp::Execute(Layer& layer) {
 int RuntimeImp::Run() {
   if (int status = Plan()) return status;
   cause_.clear();
-  for (Layer& layer : layers_)
-    if (int status = Execute(layer)) return status;
+  for (size_t i = 0; i < layers_.size(); ++i)
+    if (int status = Execute(i)) return status;
   return kOk;
 }
 
@@ -315,9 +334,9 @@ int RuntimeImp::RunRange(std::span<const std::string> starts, std::span<const st
   }
   if (!some) return Fail(kInvalidData, "no layer lies between the starts and the ends");
   cause_.clear();
-  for (Layer& layer : layers_)
-    if (layer.selected)
-      if (int status = Execute(layer)) return status;
+  for (size_t i = 0; i < layers_.size(); ++i)
+    if (layers_[i].selected)
+      if (int status = Execute(i)) return status;
   return kOk;
 }
 

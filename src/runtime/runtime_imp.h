@@ -63,7 +63,8 @@ class RuntimeImp {
     const KernelRow* row;
     std::unique_ptr<RuntimeKernel> kernel;
     std::vector<uint32_t> inputs, outputs;
-    bool selected = false;  // for a run of a part
+    bool selected = false;   // for a run of a part
+    bool takes_sum = false;  // does the addition before it, which then does nothing
   };
 
   int Fail(int status, std::string cause);
@@ -71,7 +72,7 @@ class RuntimeImp {
   int Prepare();
   int PlanAgain();
   int Reshape(const std::vector<Dims>& old);
-  int Execute(Layer& layer);
+  int Execute(size_t i);
   Layer* FindLayer(const std::string& output);
 
   Constants constants_;

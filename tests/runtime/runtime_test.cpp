@@ -76,6 +76,26 @@ TEST(Runtime, RunsARange) {
   EXPECT_EQ(network.Out("m"), (Floats{2, 4, 6, 8}));
 }
 
+// An activation behind an addition does both, unless somebody wants the sum.
+TEST(Runtime, SumsAndActivationsInOnePass) {
+  const Floats a = {1, -2, 3, -4, 5, 6, -7, 8, -9, 10}, b = {1, 1, -5, 1, 1, -9, 1, 1, 1, 1};
+  const std::pair<const char*, float> units[] = {{"relu", 0}, {"prelu_shared", 0.5}, {"prelu_std", 0.25}};
+  for (const auto& [unit, slope] : units) {
+    const std::string words = slope == 0.5f ? " words: f:0.5" : slope == 0.25f ? " words: c:slopes" : "";
+    Network network("input a 1 5 1 2\ninput b 1 5 1 2\nkernel VRK3.fp32.add sum a,b\nkernel VRK3.fp32." +
+                        std::string(unit) + " out sum" + words + "\noutput out\n",
+                    {{"slopes", Floats(5, 0.25f)}});
+    Floats sums(10), expected(10);
+    for (int i = 0; i < 10; ++i) sums[i] = a[i] + b[i], expected[i] = sums[i] > 0 ? sums[i] : slope * sums[i];
+    for (bool wanted : {false, true}) {
+      if (wanted) network.MarkReadWrite("sum");
+      EXPECT_EQ(network.In("a", a) | network.In("b", b) | network.Run(), 0);
+      EXPECT_EQ(network.Out("out"), expected) << unit;
+      EXPECT_TRUE(!wanted || network.Out("sum") == sums);
+    }
+  }
+}
+
 TEST(Runtime, CodesOfEightBits) {
   for (const char* form : {"", "plain "}) {
     Network network(std::string("input data 1 3 1 1 ") + form +

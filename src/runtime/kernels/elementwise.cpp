@@ -27,6 +27,12 @@ void MapVectors(const float* in, int64_t vectors, float* out, F f) {
   ForEachVector(vectors, out, [=](int64_t i) { return f(vld1q_f32(in + 4 * i)); });
 }
 
+template <class F>
+void MapSums(const float* a, const float* b, int64_t vectors, float* out, F f) {
+  if (!b) return MapVectors(a, vectors, out, f);
+  ForEachVector(vectors, out, [=](int64_t i) { return f(vaddq_f32(vld1q_f32(a + 4 * i), vld1q_f32(b + 4 * i))); });
+}
+
 // For functions that take long: one call for each real channel, 0 in the padding lanes.
 template <class F>
 void MapLanes(const float* in, int n, int c, int h, int w, float* out, F f) {
@@ -80,8 +86,8 @@ void MapPairs(const float* a, const Dims& a_dims, const float* b, const Dims& b_
 
 }  // namespace
 
-void ReluNc4hw4(const float* in, int n, int c, int h, int w, float* out) {
-  MapVectors(in, Vectors(n, c, h, w), out, Positive);
+void ReluNc4hw4(const float* in, int n, int c, int h, int w, float* out, const float* more) {
+  MapSums(in, more, Vectors(n, c, h, w), out, Positive);
 }
 
 void Relu6Nc4hw4(const float* in, int n, int c, int h, int w, float* out, float slope) {
@@ -91,15 +97,18 @@ void Relu6Nc4hw4(const float* in, int n, int c, int h, int w, float* out, float 
   });
 }
 
-void PreluSharedNc4hw4(const float* in, int n, int c, int h, int w, float* out, float slope) {
-  MapVectors(in, Vectors(n, c, h, w), out, [=](float32x4_t x) { return Leaky(x, vdupq_n_f32(slope)); });
+void PreluSharedNc4hw4(const float* in, int n, int c, int h, int w, float* out, float slope, const float* more) {
+  MapSums(in, more, Vectors(n, c, h, w), out, [=](float32x4_t x) { return Leaky(x, vdupq_n_f32(slope)); });
 }
 
-void PreluChannelNc4hw4(const float* in, const float* slopes, int n, int c, int h, int w, float* out) {
-  const int64_t plane = int64_t{h} * w;
-  for (int image = 0; image < n; ++image)
-    for (int first = 0; first < c; first += 4, in += 4 * plane, out += 4 * plane)
-      MapVectors(in, plane, out, [slope = vld1q_f32(slopes + first)](float32x4_t x) { return Leaky(x, slope); });
+void PreluChannelNc4hw4(const float* in, const float* slopes, int n, int c, int h, int w, float* out,
+                        const float* more) {
+  const int64_t plane = int64_t{h} * w, blocks = (c + 3) / 4;
+  for (int64_t i = 0; i < n * blocks; ++i) {
+    const float32x4_t slope = vld1q_f32(slopes + i % blocks * 4);
+    const int64_t at = i * 4 * plane;
+    MapSums(in + at, more ? more + at : nullptr, plane, out + at, [=](float32x4_t x) { return Leaky(x, slope); });
+  }
 }
 
 void SigmoidNc4hw4(const float* in, int n, int c, int h, int w, float* out) {

@@ -8,10 +8,13 @@
 
 namespace vrk {
 
-void ReluNc4hw4(const float* in, int n, int c, int h, int w, float* out);
+// `more`, if given, is added to the input first.
+void ReluNc4hw4(const float* in, int n, int c, int h, int w, float* out, const float* more = nullptr);
+void PreluSharedNc4hw4(const float* in, int n, int c, int h, int w, float* out, float slope,
+                       const float* more = nullptr);
+void PreluChannelNc4hw4(const float* in, const float* slopes, int n, int c, int h, int w, float* out,
+                        const float* more = nullptr);
 void Relu6Nc4hw4(const float* in, int n, int c, int h, int w, float* out, float slope);
-void PreluSharedNc4hw4(const float* in, int n, int c, int h, int w, float* out, float slope);
-void PreluChannelNc4hw4(const float* in, const float* slopes, int n, int c, int h, int w, float* out);
 void SigmoidNc4hw4(const float* in, int n, int c, int h, int w, float* out);
 void SigmoidNchw(const float* in, int n, int c, int h, int w, float* out);
 void TanhNc4hw4(const float* in, int n, int c, int h, int w, float* out);
@@ -77,21 +80,31 @@ class PairKernel final : public RuntimeKernel {
   }
 };
 
-// One slope for each channel.
-class PreluKernel final : public RuntimeKernel {
+// relu, prelu_shared (one slope) and prelu_std (one for each channel), of one tensor or of the sum of two.
+enum class Unit { kRelu, kSharedSlope, kSlopes };
+
+template <Unit kUnit>
+class UnitKernel final : public RuntimeKernel {
  public:
   int Init(const uint32_t* words, uint32_t bytes) override {
-    if (bytes < 4) return kInvalidData;
-    slopes_ = runtime().GetConstantFloat(words[0]);
-    return slopes_.count >= Input().dims[1] ? kOk : kInvalidData;
+    if (kUnit != Unit::kRelu && bytes < 4) return kInvalidData;
+    if (kUnit == Unit::kSharedSlope) slope_ = std::bit_cast<float>(words[0]);
+    if (kUnit == Unit::kSlopes) slopes_ = runtime().GetConstantFloat(words[0]);
+    return kUnit != Unit::kSlopes || slopes_.count >= Input().dims[1] ? kOk : kInvalidData;
   }
   int Execute() override {
-    const auto [n, c, h, w] = Input().dims;
-    PreluChannelNc4hw4(Input().Data(), slopes_.data, n, c, h, w, Output().Data());
+    ExecuteOnSum(Input().Data(), nullptr);
     return kOk;
+  }
+  void ExecuteOnSum(const float* a, const float* b) override {
+    const auto [n, c, h, w] = Input().dims;
+    if (kUnit == Unit::kRelu) ReluNc4hw4(a, n, c, h, w, Output().Data(), b);
+    if (kUnit == Unit::kSharedSlope) PreluSharedNc4hw4(a, n, c, h, w, Output().Data(), slope_, b);
+    if (kUnit == Unit::kSlopes) PreluChannelNc4hw4(a, slopes_.data, n, c, h, w, Output().Data(), b);
   }
 
  private:
+  float slope_ = 0;
   ConstantView slopes_;
 };
 
