@@ -5,8 +5,7 @@
 #include "api/face_record.h"
 #include "api/guard.h"
 #include "api/package.h"
-#include "api/working_image.h"
-#include "cimage/image.h"
+#include "cimage/working_image.h"
 #include "face/align/operations.h"
 #include "face/detect/entry.h"
 #include "face/pose/pose.h"
@@ -83,7 +82,7 @@ int MakeAligners(const base::ApiLog& log, DetectorHandle& handle) {
 // The faces that the detector finds in one orientation of the image.
 struct Detections {
   int orientation = CV_ORIENTATION_0;
-  FrameCopy turned;  // none when the image stands upright
+  WorkingImage turned;
   std::unique_ptr<cv_detection_result_t[]> faces;
   int count = 0;
   float score = 0;  // the best one
@@ -96,18 +95,12 @@ int DetectInOrientations(const DetectorHandle& handle, const cv_image_t& image, 
     Detections found;
     found.orientation = 1 << quarter;
     if (!(allowed & found.orientation)) continue;
-    if (quarter) {
-      const bool upright = quarter == 2;
-      if (const int code = AllocateImage(upright ? image.width : image.height, upright ? image.height : image.width,
-                                         image.pixel_format, &found.turned))
-        return code;
-      const int code = cv_common_image_rotate(&image, found.turned.get(), 90 * quarter);
-      log(1, "FACE_SDK cv_face_detect processOrientation rotate degree:%d return:%d\n", 90 * quarter, code);
-      if (code) return code;
-    }
+    int code = found.turned.Wrap(image);
+    if (!code) code = found.turned.Turn(quarter);
+    if (quarter) log(1, "FACE_SDK cv_face_detect processOrientation rotate degree:%d return:%d\n", 90 * quarter, code);
+    if (code) return code;
     cv_detection_result_t* faces = nullptr;
-    const int code = cv_common_detection_vostrel_detect(handle.detector, found.turned ? found.turned.get() : &image,
-                                                        &faces, &found.count);
+    code = cv_common_detection_vostrel_detect(handle.detector, &found.turned.get(), &faces, &found.count);
     found.faces.reset(faces);
     log(1, "FACE_SDK cv_face_detect processOrientation detect out return:%d\n", code);
     if (code) continue;
@@ -169,7 +162,7 @@ cv_result_t cv_face_create_detector(cv_handle_t* handle, const char* model_path,
             made->use_106, made->use_296);
         if (const int code = MakeDetector(log, model_path, *made)) return code;
         if (const int code = MakeAligners(log, *made)) return code;
-        const int code = Timed(log, "cv_face_calcpose_cnn_create", [&] {
+        const int code = base::Timed(log, "cv_face_calcpose_cnn_create", [&] {
           return MakeBuiltin(protector::kPosePackage, cv_face_calcpose_cnn_create, &made->pose);
         });
         if (code) return code;
@@ -237,7 +230,7 @@ cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv_pixel_forma
     const int count = static_cast<int>(kept - best.faces.get());
     log(1, "FACE_SDK cv_face_detect face count fc:%d pcount:%d\n", count, best.count);
 
-    const cv_image_t& working = best.turned ? *best.turned : frame.get();
+    const cv_image_t& working = best.count ? best.turned.get() : frame.get();
     FaceArray faces = NewFaces(count);
     for (int i = 0; i < count; ++i) {
       faces[i].rect = best.faces[i].rect;

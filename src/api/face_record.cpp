@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "api/working_image.h"
 #include "base/numeric.h"
 #include "face/track/face_track_utils.h"
 
@@ -32,7 +31,7 @@ cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, c
   cv_point2_t points[106];
   const int count = std::min(face.landmarks.count, 106);
   for (int i = 0; i < count; ++i) points[i] = {face.landmarks.points[i].x, face.landmarks.points[i].y};
-  const cv_result_t code = Timed(log, "cv_face_calcpose_get_pose",
+  const cv_result_t code = base::Timed(log, "cv_face_calcpose_get_pose",
                                  [&] { return cv_face_calcpose_get_pose(estimator, points, count, &face.pose); });
   log(1, "FACE_SDK cv_face_calcpose_get_pose return:%d point count:%d\n", code, face.landmarks.count);
   cv_face_eye_distance(points, count, &face.eye_dist);

@@ -1,6 +1,8 @@
 // The log of the C interface: levels 0 (details), 1 (entries, exits, rejected arguments), 2 and 3 (failures).
 #pragma once
 
+#include "base/timer.h"
+
 namespace base {
 
 inline constexpr char kLogTag[] = "imagefw_android";
@@ -28,5 +30,14 @@ class ApiLog {
   const char* file_;
   const char* function_;
 };
+
+// Runs a step and logs "NAME time cost: MILLISECONDS".
+template <class Step>
+auto Timed(const ApiLog& log, const char* name, Step step) {
+  const int64_t start = TimerNowMicros();
+  const auto result = step();
+  log(0, "%s time cost: %.3lf\n", name, static_cast<double>(TimerNowMicros() - start) / 1000);
+  return result;
+}
 
 }  // namespace base

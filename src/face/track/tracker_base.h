@@ -11,6 +11,7 @@
 
 #include "base/check.h"
 #include "cv_face.h"
+#include "face/align/aligner.h"
 #include "face/detect/boxes.h"
 #include "face/detect/detector.h"
 #include "face/track/track_state.h"
@@ -76,6 +77,9 @@ class TrackerBase {
     targets_.clear();
     image_width_ = image_height_ = 0;
   }
+
+  // What fits the landmarks, for its settings; null where nothing does.
+  virtual AlignerBase* GetAligner() { return nullptr; }
 
   // Settings of single trackers; the others ignore them.
   virtual float GetAlignThreshold() { return 0; }

@@ -1,5 +1,6 @@
-#include "api/working_image.h"
+#include "cimage/working_image.h"
 
+#include "base/api_log.h"
 #include "base/numeric.h"
 #include "cimage/image.h"
 
@@ -40,39 +41,62 @@ int AllocateImage(int width, int height, uint32_t format, FrameCopy* image) {
 }
 
 int WorkingImage::Wrap(const void* pixels, uint32_t format, int width, int height, int stride) {
-  frame_ = {};
-  frame_.data = const_cast<void*>(pixels);  // only read
-  frame_.pixel_format = format;
-  frame_.width = width;
-  frame_.height = height;
-  frame_.stride = stride;
-  frame_.count = 1;
+  cv_image_t frame{};
+  frame.data = const_cast<void*>(pixels);  // only read
+  frame.pixel_format = format;
+  frame.width = width;
+  frame.height = height;
+  frame.stride = stride;
+  frame.count = 1;
+  return Wrap(frame);
+}
+
+int WorkingImage::Wrap(const cv_image_t& frame) {
+  copy_.reset();
+  frame_ = frame;
+  scale_ = 1;
   return ExamineImage(&frame_);
 }
 
+template <class Operation>
+int WorkingImage::Replace(int width, int height, uint32_t format, Operation operation) {
+  FrameCopy next;
+  if (const int code = AllocateImage(width, height, format, &next)) return code;
+  if (const int code = operation(&get(), next.get())) return code;
+  copy_ = std::move(next);
+  return CV_OK;
+}
+
+int WorkingImage::Crop(const cv_rect_t& rect) {
+  return Replace(rect.right - rect.left, rect.bottom - rect.top, get().pixel_format,
+                 [&](const cv_image_t* from, cv_image_t* to) { return cv_common_image_crop(from, &rect, to); });
+}
+
 int WorkingImage::Resize(unsigned configuration) {
-  const cv_image_t& from = get();
-  ResizePlan plan = ShouldResize(configuration, from.width, from.height);
+  const uint32_t format = get().pixel_format;
+  ResizePlan plan = ShouldResize(configuration, get().width, get().height);
   if (!plan.resize) return CV_OK;
-  const uint32_t format = from.pixel_format;
   if (format == CV_PIX_FMT_YUV420P || format == CV_PIX_FMT_NV12 || format == CV_PIX_FMT_NV21) {
     plan.width += plan.width % 2;
     plan.height += plan.height % 2;
   }
-  FrameCopy resized;
-  if (const int code = AllocateImage(plan.width, plan.height, format, &resized)) return code;
-  if (const int code = cv_common_image_resize(&from, resized.get(), CV_IMAGE_RESIZE_BILINEAR)) return code;
-  copy_ = std::move(resized);
-  scale_ = plan.scale;
-  return CV_OK;
+  const int code = Replace(plan.width, plan.height, format, [](const cv_image_t* from, cv_image_t* to) {
+    return cv_common_image_resize(from, to, CV_IMAGE_RESIZE_BILINEAR);
+  });
+  if (!code) scale_ = plan.scale;
+  return code;
+}
+
+int WorkingImage::Turn(int quarters) {
+  if (quarters == 0) return CV_OK;
+  const int width = get().width, height = get().height;
+  const bool upright = quarters == 2;
+  return Replace(
+      upright ? width : height, upright ? height : width, get().pixel_format,
+      [&](const cv_image_t* from, cv_image_t* to) { return cv_common_image_rotate(from, to, 90 * quarters); });
 }
 
 int WorkingImage::Convert(cv_pixel_format format) {
-  const cv_image_t& from = get();
-  if (from.pixel_format == static_cast<uint32_t>(format)) return CV_OK;
-  FrameCopy converted;
-  if (const int code = AllocateImage(from.width, from.height, format, &converted)) return code;
-  if (const int code = cv_common_color_convert(&from, converted.get())) return code;
-  copy_ = std::move(converted);
-  return CV_OK;
+  if (get().pixel_format == static_cast<uint32_t>(format)) return CV_OK;
+  return Replace(get().width, get().height, format, cv_common_color_convert);
 }
