@@ -25,6 +25,7 @@ template <class Key, class... Args>
 using Table = std::span<const EngineFunction<Key, Args...>>;
 
 using FormatPair = std::pair<PixelFormat, PixelFormat>;  // input, output
+constexpr FormatPair Same(PixelFormat format) { return {format, format}; }
 using WarpFunction =
     EngineFunction<FormatPair, const Matx<float, 3, 3>&, InterpType, BorderMode, const Vec<double, 4>&>;
 

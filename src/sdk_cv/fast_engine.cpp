@@ -49,34 +49,13 @@ int Merge(const IMat& in, IMat& out) {
   });
 }
 
-// Call run<T, C>() with the element type and the channels of a plane; the first one knows no pairs.
-template <class Run>
-fc::Status ForColours(const Plane& plane, Run run) {
-  if (plane.element_size == 4) {
-    return plane.channels == 1 ? run.template operator()<float, 1>() : run.template operator()<float, 3>();
-  }
-  switch (plane.channels) {
-    case 1:
-      return run.template operator()<u8, 1>();
-    case 3:
-      return run.template operator()<u8, 3>();
-    default:
-      return run.template operator()<u8, 4>();
-  }
-}
-
-template <class Run>
-fc::Status ForAll(const Plane& plane, Run run) {
-  return plane.channels == 2 ? run.template operator()<u8, 2>() : ForColours(plane, run);
-}
-
 int Resize(const IMat& in, IMat& out, InterpType interp) {
   const bool subsampled = InfoOf(in.Format()).layout == PixelLayout::kSubsampled;
   if (in.Format() == PIX_FMT_YUV420P) CheckContiguous(in, out);
   if (subsampled) CheckEvenSizes(in, out);
   base::Check(interp == INTERP_BILINEAR || interp == INTERP_AREA, "!\"unregistered interpolation method\"");
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    return ForAll(from, [&]<class T, int C>() {
+    return WithType(from, [&]<class T, int C>() {
       return interp == INTERP_AREA ? fc::ResizeArea<T, C, T, C, C>(Header(from), Header(to))
                                    : fc::ResizeLinear<T, C, T, C, C>(Header(from), Header(to));
     });
@@ -101,7 +80,7 @@ int Crop(const IMat& in, IMat& out, int left, int top) {
   if (in.Format() == PIX_FMT_YUV420P) CheckContiguous(in, out);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int k) {
     const int point[] = {k == 0 ? left : left / 2, k == 0 ? top : top / 2};
-    return ForAll(
+    return WithType(
         from, [&]<class T, int C>() { return fc::ImageCrop<T, C, T, C, C>(Header(from), point, T{1}, Header(to)); });
   });
 }
@@ -112,7 +91,7 @@ int Rotate(const IMat& in, IMat& out, int degree) {
     CheckEvenSizes(in, out);
   }
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    return ForAll(from, [&]<class T, int C>() {
+    return WithType(from, [&]<class T, int C>() {
       return fc::RotateNx90degree<T, C, C, C>(Header(from), Header(to), static_cast<float>(degree));
     });
   });
@@ -128,7 +107,7 @@ int WarpAffine(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, Inter
                const Vec<double, 4>&) {
   base::Check(border_mode == BORDER_CONSTANT, "border_mode == BORDER_CONSTANT");
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    return ForColours(from, [&]<class T, int C>() {
+    return WithColourType(from, [&]<class T, int C>() {
       return fc::WarpAffine<T, C, C, C>(Header(from), matrix[0].data(), WarpCode(interp), Header(to), 0);
     });
   });
@@ -147,7 +126,7 @@ int WarpPerspective(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, 
       return entry(Header(from), matrix[0].data(), WarpCode(interp), Header(to), constant ? border : nullptr);
     };
     if (from.element_size != to.element_size) return warp(fc::WarpPespective<u8, float, 1, 1, 1>);
-    return ForColours(from, [&]<class T, int C>() { return warp(fc::WarpPespective<T, T, C, C, C>); });
+    return WithColourType(from, [&]<class T, int C>() { return warp(fc::WarpPespective<T, T, C, C, C>); });
   });
 }
 
@@ -164,7 +143,7 @@ int WarpPerspectiveNv(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix
 int GaussianBlur(const IMat& in, IMat& out, int ksize, float sigma, BorderMode) {
   CheckContiguous(in, out);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    return ForColours(
+    return WithColourType(
         from, [&]<class T, int C>() { return fc::GaussianBlur<T, C, C, C>(Header(from), Header(to), ksize, sigma); });
   });
 }
@@ -199,31 +178,23 @@ constexpr EngineFunction<PixelFormat, int> kRotate[] = {
     {{PIX_FMT_GRAYF32}, Rotate, "Rotate fail with PIX_FMT_GRAYF32"},
 };
 
-constexpr std::initializer_list<FormatPair> k4ByteFormats = {{PIX_FMT_BGRA, PIX_FMT_BGRA},
-                                                             {PIX_FMT_ABGR, PIX_FMT_ABGR},
-                                                             {PIX_FMT_RGBA, PIX_FMT_RGBA},
-                                                             {PIX_FMT_ARGB, PIX_FMT_ARGB}};
+constexpr std::initializer_list<FormatPair> k4ByteFormats = {Same(PIX_FMT_BGRA), Same(PIX_FMT_ABGR), Same(PIX_FMT_RGBA),
+                                                             Same(PIX_FMT_ARGB)};
 constexpr WarpFunction kWarpAffine[] = {
-    {{{PIX_FMT_GRAY8, PIX_FMT_GRAY8}}, WarpAffine, "warp affine failed for gray"},
-    {{{PIX_FMT_BGR24, PIX_FMT_BGR24}, {PIX_FMT_RGB24, PIX_FMT_RGB24}}, WarpAffine, "warp affine failed for bgr/rgb"},
+    {{Same(PIX_FMT_GRAY8)}, WarpAffine, "warp affine failed for gray"},
+    {{Same(PIX_FMT_BGR24), Same(PIX_FMT_RGB24)}, WarpAffine, "warp affine failed for bgr/rgb"},
     {k4ByteFormats, WarpAffine, "warp affine failed for bgra/rgba/abgr/argb"},
-    {{{PIX_FMT_GRAYF32, PIX_FMT_GRAYF32}}, WarpAffine, "warp affine failed for PIX_FMT_GRAYF32"},
+    {{Same(PIX_FMT_GRAYF32)}, WarpAffine, "warp affine failed for PIX_FMT_GRAYF32"},
 };
 
 constexpr WarpFunction kWarpPerspective[] = {
-    {{{PIX_FMT_GRAY8, PIX_FMT_GRAY8}}, WarpPerspective, "warp perspective failed for gray"},
-    {{{PIX_FMT_BGR24, PIX_FMT_BGR24}, {PIX_FMT_RGB24, PIX_FMT_RGB24}},
-     WarpPerspective,
-     "warp perspective failed for bgr/rgb"},
+    {{Same(PIX_FMT_GRAY8)}, WarpPerspective, "warp perspective failed for gray"},
+    {{Same(PIX_FMT_BGR24), Same(PIX_FMT_RGB24)}, WarpPerspective, "warp perspective failed for bgr/rgb"},
     {k4ByteFormats, WarpPerspective, "warp perspective failed for bgra/rgba/abgr/argb"},
-    {{{PIX_FMT_GRAYF32, PIX_FMT_GRAYF32}}, WarpPerspective, "warp perspective failed for PIX_FMT_GRAYF32"},
+    {{Same(PIX_FMT_GRAYF32)}, WarpPerspective, "warp perspective failed for PIX_FMT_GRAYF32"},
     {{{PIX_FMT_GRAY8, PIX_FMT_GRAYF32}}, WarpPerspective, "warp perspective failed for gray8 -> float"},
-    {{{PIX_FMT_NV12, PIX_FMT_NV12}},
-     WarpPerspectiveNv<fc::WarpPespective_NV12>,
-     "warp perspective failed for PIX_FMT_NV12"},
-    {{{PIX_FMT_NV21, PIX_FMT_NV21}},
-     WarpPerspectiveNv<fc::WarpPespective_NV21>,
-     "warp perspective failed for PIX_FMT_NV21"},
+    {{Same(PIX_FMT_NV12)}, WarpPerspectiveNv<fc::WarpPespective_NV12>, "warp perspective failed for PIX_FMT_NV12"},
+    {{Same(PIX_FMT_NV21)}, WarpPerspectiveNv<fc::WarpPespective_NV21>, "warp perspective failed for PIX_FMT_NV21"},
 };
 
 constexpr EngineFunction<PixelFormat, int, float, BorderMode> kGaussianBlur[] = {

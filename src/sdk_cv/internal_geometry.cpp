@@ -165,11 +165,11 @@ constexpr EngineFunction<PixelFormat, int, float, BorderMode> kGaussianBlur[] = 
     {{PIX_FMT_ARGB, PIX_FMT_RGBA, PIX_FMT_ABGR, PIX_FMT_BGRA}, GaussianBlur<Bgra, BlurFourBytes>},
 };
 constexpr WarpFunction kWarp[] = {
-    {{{PIX_FMT_GRAY8, PIX_FMT_GRAY8}}, Warp<uint8_t>},
-    {{{PIX_FMT_BGR24, PIX_FMT_BGR24}}, Warp<imgbase::Pixel_BGR_888>},
-    {{{PIX_FMT_RGB24, PIX_FMT_RGB24}}, Warp<imgbase::Pixel_RGB_888>},
-    {{{PIX_FMT_RGBA, PIX_FMT_RGBA}}, Warp<imgbase::Pixel_RGBA_8888>},
-    {{{PIX_FMT_BGRA, PIX_FMT_BGRA}}, Warp<imgbase::Pixel_BGRA_8888>},
+    {{Same(PIX_FMT_GRAY8)}, Warp<uint8_t>},
+    {{Same(PIX_FMT_BGR24)}, Warp<imgbase::Pixel_BGR_888>},
+    {{Same(PIX_FMT_RGB24)}, Warp<imgbase::Pixel_RGB_888>},
+    {{Same(PIX_FMT_RGBA)}, Warp<imgbase::Pixel_RGBA_8888>},
+    {{Same(PIX_FMT_BGRA)}, Warp<imgbase::Pixel_BGRA_8888>},
     {{{PIX_FMT_GRAY8, PIX_FMT_GRAYF32}}, Warp<uint8_t, float>},
 };
 

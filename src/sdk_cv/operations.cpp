@@ -165,9 +165,11 @@ void CheckDegree(int degree) {
   base::Check(degree == 90 || degree == 180 || degree == 270, "!\"unsupported rotate degree\"");
 }
 
-void CheckMap(const IMat& map1, const char* dims_condition) {
+void CheckMaps(const IMat& map1, const IMat& map2, const char* dims_condition) {
   base::Check(map1.Dims().size() == 2, dims_condition);
   base::Check(map1.ElemType() == ELEMENT_TYPE_FLOAT, "map1.ElemType() == ELEMENT_TYPE_FLOAT");
+  base::Check(map2.Dims() == map1.Dims() && map2.ElemType() == ELEMENT_TYPE_FLOAT,
+              "map2.Dims() == map1.Dims() && map2.ElemType() == ELEMENT_TYPE_FLOAT");
 }
 
 void CheckBlurBorder(BorderMode border_mode) {
@@ -378,7 +380,7 @@ IMat WarpPerspective(const IMat& in, const Matrix3x3& matrix, const Size& dst_si
 
 void Remap(const IMat& in, IMat& out, const IMat& map1, const IMat& map2, InterpType interp, BorderMode border_mode,
            const Scalar& border_value, IMatDevice device) {
-  CheckMap(map1, "map1.Dims().size() == 2 && map1.Dim(0) > 0 && map1.Dim(1) > 0");
+  CheckMaps(map1, map2, "map1.Dims().size() == 2 && map1.Dim(0) > 0 && map1.Dim(1) > 0");
   base::Check(in.Number() == out.Number(), "in.Number() == out.Number()");
   base::Check(in.Format() == out.Format(), "in.Format() == out.Format()");
   base::Check(out.Dims().size() > 2 && out.Dim(1) == map1.Dim(0) && out.Dim(2) == map1.Dim(1),
@@ -389,7 +391,7 @@ void Remap(const IMat& in, IMat& out, const IMat& map1, const IMat& map2, Interp
 
 IMat Remap(const IMat& in, const IMat& map1, const IMat& map2, InterpType interp, BorderMode border_mode,
            const Scalar& border_value, IMatDevice device, int* status) {
-  CheckMap(map1, "map1.Dims().size() == 2 && map1.Dim(0) > 0 && map1.Dim(1)> 0");
+  CheckMaps(map1, map2, "map1.Dims().size() == 2 && map1.Dim(0) > 0 && map1.Dim(1)> 0");
   const auto choice = FindEngineFunction(kRemap, in.Format(), device);
   const auto run = [&](auto... result) {
     return RunNew(choice, in, result..., status, MoveTo(choice, map1), MoveTo(choice, map2), interp, border_mode,
@@ -406,6 +408,7 @@ IMat Remap(const IMat& in, const IMat& map1, const IMat& map2, InterpType interp
 void GaussianBlur(const IMat& in, IMat& out, int ksize, float sigma, BorderMode border_mode, IMatDevice device) {
   base::Check(in.Number() == out.Number() && in.Format() == out.Format(),
               "in.Number() == out.Number() && in.Format() == out.Format()");
+  base::Check(in.Dims() == out.Dims(), "in.Dims() == out.Dims()");
   CheckBlurBorder(border_mode);
   RunInto(FindEngineFunction(kGaussianBlur, in.Format(), device), in, out, ksize, sigma, border_mode);
 }

@@ -74,4 +74,25 @@ int ForPlanes(const IMat& in, const IMat& out, Run run) {
   return status;
 }
 
+// Call run<T, C>() with the element type and the channels of a plane; the first one knows no pairs.
+template <class Run>
+auto WithColourType(const Plane& plane, Run run) {
+  if (plane.element_size == 4) {
+    return plane.channels == 1 ? run.template operator()<float, 1>() : run.template operator()<float, 3>();
+  }
+  switch (plane.channels) {
+    case 1:
+      return run.template operator()<uint8_t, 1>();
+    case 3:
+      return run.template operator()<uint8_t, 3>();
+    default:
+      return run.template operator()<uint8_t, 4>();
+  }
+}
+
+template <class Run>
+auto WithType(const Plane& plane, Run run) {
+  return plane.channels == 2 ? run.template operator()<uint8_t, 2>() : WithColourType(plane, run);
+}
+
 }  // namespace sdk_cv

@@ -118,6 +118,54 @@ TEST(PortableEngine, DecodesVideoLevels) {
   EXPECT_THAT(std::vector<uint8_t>(bgr.begin(), bgr.begin() + 3), ElementsAre(21, 53, 212));
 }
 
+TEST(PortableEngine, Remaps) {
+  const Use portable(&Context::engine_remap, VrkcvCpuEngine());
+  const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 2, 3, {10, 20, 30, 40, 50, 60});
+  IMat columns(DEV_CPU, {1, 3}, ELEMENT_TYPE_FLOAT), rows(DEV_CPU, {1, 3}, ELEMENT_TYPE_FLOAT);
+  const float x[] = {2, 0.5f, 9}, y[] = {1, 0, 0};
+  std::copy(std::begin(x), std::end(x), columns.Data<float>());
+  std::copy(std::begin(y), std::end(y), rows.Data<float>());
+  const auto remap = [&](InterpType interp) {
+    return Values<uint8_t>(Remap(gray, columns, rows, interp, BORDER_CONSTANT, {7.9, 200}));
+  };
+  EXPECT_THAT(remap(INTERP_BILINEAR), ElementsAre(60, 15, 7));
+  EXPECT_THAT(remap(INTERP_NEAREST_POINT), ElementsAre(60, testing::AnyOf(10, 20), 7));
+  EXPECT_THROW(remap(INTERP_AREA), base::ImageError);
+  EXPECT_THROW(Remap(gray, columns, IMat(DEV_CPU, {1, 2}, ELEMENT_TYPE_FLOAT), INTERP_BILINEAR, BORDER_CONSTANT, {}),
+               base::ImageError);
+
+  const IMat tensor(DEV_CPU, {1, 2, 3, 2}, ELEMENT_TYPE_FLOAT);
+  std::fill_n(tensor.Data<float>(), 12, 0.5f);
+  const IMat out = Remap(tensor, columns, rows, INTERP_BILINEAR, BORDER_REPLICATE, {});
+  EXPECT_EQ(out.Dims(), (DimArray{1, 1, 3, 2}));
+  EXPECT_THAT(Values<float>(out), testing::Each(0.5f));
+}
+
+TEST(PortableEngine, NormalizesEveryChannel) {
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 1, 2, {130, 68, 10, 128, 64, 0});
+  const Use normalize(&Context::engine_normalize, VrkcvCpuEngine());
+  EXPECT_THAT(Values<float>(Normalize(bgr, {128, 64, 0, 0}, {2, 4, 1, 1})),
+              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 10, 0, 0, 0}));
+  const Use standardize(&Context::engine_zscore_normalize, VrkcvCpuEngine());
+  EXPECT_THAT(Values<float>(ZscoreNormalize(bgr)),
+              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 1, -1, -1, -1}));
+  EXPECT_THROW(Normalize(Image<uint8_t>(PIX_FMT_BGRP24, 1, 1, {1, 2, 3}), {}, {}), base::ImageError);
+}
+
+TEST(PortableEngine, WarpsAsItsBorderSays) {
+  const Use portable(&Context::engine_warp_perspective, VrkcvCpuEngine());
+  const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 1, 3, {10, 20, 30});
+  const Matrix3x3 shift{{{1, 0, 1}, {0, 1, 0}, {0, 0, 1}}};
+  const auto warp = [&](BorderMode mode) {
+    return Values<float>(
+        WarpPerspective(gray, shift, {3, 1}, PIX_FMT_GRAYF32, INTERP_NEAREST_POINT, mode, {300, 0, 0, 0}));
+  };
+  EXPECT_THAT(warp(BORDER_CONSTANT), ElementsAre(20, 30, 44));
+  EXPECT_THAT(warp(BORDER_REPLICATE), ElementsAre(20, 30, 30));
+  EXPECT_THROW(warp(BORDER_MAX), base::ImageError);
+  EXPECT_THROW(warp(static_cast<BorderMode>(7)), base::ImageError);
+}
+
 TEST(PortableEngine, ConvertsHalfFloats) {
   IMat floats(DEV_CPU, {2, 3}, ELEMENT_TYPE_FLOAT);
   const float values[] = {1, -2, 0.5f, 65504, 0, 3};
