@@ -13,12 +13,6 @@ namespace {
 
 constexpr float kScoreTarget = 0.8f;
 
-// Position of a text in a list, or -1.
-int IndexOf(std::initializer_list<const char*> words, const std::string& word) {
-  const auto found = std::find(words.begin(), words.end(), word);
-  return found == words.end() ? -1 : static_cast<int>(found - words.begin());
-}
-
 }  // namespace
 
 float RemapScoreAtThreshold(float score, float threshold, float target) {
@@ -52,8 +46,8 @@ struct AlignerOcclusion::Settings {
       {"has_roi", IfSameKind<&AlignerOcclusion::has_roi>},
       {"roi_scale", IfSameKind<&AlignerOcclusion::roi_scale>},
       {"top_layer", IfSameKind<&AlignerOcclusion::top_layer>},
-      {"align_from", [](const Json& v, AlignerOcclusion& a) { return v.IsNull() || AppendTexts(v, &a.align_from); }},
-      {"align_to", [](const Json& v, AlignerOcclusion& a) { return v.IsNull() || AppendTexts(v, &a.align_to); }},
+      {"align_from", AppendedIfPresent<&AlignerOcclusion::align_from>},
+      {"align_to", AppendedIfPresent<&AlignerOcclusion::align_to>},
       {"is_int8", IfSameKind<&AlignerOcclusion::is_int8>},
       {"is_int16",
        [](const Json& v, AlignerOcclusion& a) {
@@ -66,13 +60,11 @@ struct AlignerOcclusion::Settings {
       {"roll_smooth_threshold", IfPresent<&AlignerOcclusion::roll_smooth_threshold>},
       {"interpolate",
        [](const Json& v, AlignerOcclusion& a) {
-         if (v.IsText()) a.interpolate_ = IndexOf({"bilinear", "nearest"}, v.Text());
-         return a.interpolate_ >= 0;
+         return ReadChoice(v, {"bilinear", "nearest"}, &a.interpolate_);
        }},
       {"normalize",
        [](const Json& v, AlignerOcclusion& a) {
-         if (v.IsText()) a.normalize_ = IndexOf({"zscore", "standard", "static"}, v.Text());
-         return a.normalize_ >= 0;
+         return ReadChoice(v, {"zscore", "standard", "static"}, &a.normalize_);
        }},
       {"norm_mean", [](const Json& v, AlignerOcclusion& a) { return ReadStatistics(v, a, &a.norm_mean_); }},
       {"norm_std", [](const Json& v, AlignerOcclusion& a) { return ReadStatistics(v, a, &a.norm_std_); }},

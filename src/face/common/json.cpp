@@ -117,4 +117,11 @@ bool AppendTexts(const Json& value, std::vector<std::string>* out) {
   return value.IsList();
 }
 
+bool ReadChoice(const Json& value, std::initializer_list<std::string_view> words, int* position) {
+  if (!value.IsText()) return true;
+  const auto found = std::find(words.begin(), words.end(), value.Text());
+  if (found != words.end()) *position = static_cast<int>(found - words.begin());
+  return found != words.end();
+}
+
 }  // namespace kvsdk

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
+#include <initializer_list>
 #include <istream>
 #include <memory>
 #include <optional>
@@ -70,6 +71,9 @@ void Convert(const Json& value, std::vector<T>* out) {
 // Appends a single text, or every item of a list. False for a value of another kind.
 bool AppendTexts(const Json& value, std::vector<std::string>* out);
 
+// The position of a text among the words. False for a text that is none of them; another kind of value changes nothing.
+bool ReadChoice(const Json& value, std::initializer_list<std::string_view> words, int* position);
+
 // The settings of a component are a table: a key, and what its value does to the record. A reader answers false for a
 // value that the component cannot work with. The rows are read in order.
 template <class Record>
@@ -118,6 +122,17 @@ bool PresentOr(const Json& value, OwnerOf<kMember>& record) {
 template <auto kMember>
 bool Required(const Json& value, OwnerOf<kMember>& record) {
   return !value.IsNull() && Always<kMember>(value, record);
+}
+
+// A text or a list of them is added to the member; any other value makes reading fail.
+template <auto kMember>
+bool Appended(const Json& value, OwnerOf<kMember>& record) {
+  return AppendTexts(value, &(record.*kMember));
+}
+
+template <auto kMember>
+bool AppendedIfPresent(const Json& value, OwnerOf<kMember>& record) {
+  return value.IsNull() || Appended<kMember>(value, record);
 }
 
 // A value of another kind than the member leaves it as it is.
