@@ -29,9 +29,6 @@ void ForPixelSize(const Plane& plane, Run run) {
   }
 }
 
-imgcore::Image<uint8_t> View(const Plane& plane) { return {plane.rows, plane.cols, plane.step, plane.data}; }
-imgcore::Image<const uint8_t> ConstView(const Plane& plane) { return {plane.rows, plane.cols, plane.step, plane.data}; }
-
 void CheckSubsampled(const IMat& in, const IMat& out) {
   if (InfoOf(in.Format()).layout != PixelLayout::kSubsampled) return;
   CheckEvenSizes(in, out);
@@ -52,7 +49,7 @@ int Crop(const IMat& in, IMat& out, int left, int top) {
 int Rotate(const IMat& in, IMat& out, int degree) {
   CheckSubsampled(in, out);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    ForPixelSize(from, [&]<int C>() { imgcore::Rotate<C>(ConstView(from), View(to), degree); });
+    ForPixelSize(from, [&]<int C>() { imgcore::Rotate<C>(from.As<const uint8_t>(), to.As<uint8_t>(), degree); });
     return 0;
   });
 }
@@ -62,7 +59,9 @@ int Flip(const IMat&, IMat& image, bool horizontal) {
               "in.Rows() % 2 == 0 && in.Cols() % 2 == 0");
   base::Check(image.Contiguous(), "in.Contiguous()");
   return ForPlanes(image, image, [&](const Plane& plane, const Plane&, int) {
-    ForPixelSize(plane, [&]<int C>() { imgcore::Flip<C>(ConstView(plane), View(plane), horizontal, !horizontal); });
+    ForPixelSize(plane, [&]<int C>() {
+      imgcore::Flip<C>(plane.As<const uint8_t>(), plane.As<uint8_t>(), horizontal, !horizontal);
+    });
     return 0;
   });
 }
@@ -75,11 +74,9 @@ int Resize(const IMat& in, IMat& out, InterpType interp) {
   base::Check(interp == INTERP_BILINEAR || interp == INTERP_AREA, "!\"unregistered interpolation method\"");
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
     const auto resize = [&]<class T>(T) {
-      constexpr ptrdiff_t kSize = sizeof(T);
-      const imgcore::Image<const T> src{from.rows, from.cols, from.step / kSize, reinterpret_cast<T*>(from.data)};
-      const imgcore::Image<T> dst{to.rows, to.cols, to.step / kSize, reinterpret_cast<T*>(to.data)};
-      (interp == INTERP_AREA ? imgbase::img_resize_area_impl<T> : imgbase::img_resize_bilinear_impl<T>)(src, dst,
-                                                                                                        from.channels);
+      const auto kernel =
+          interp == INTERP_AREA ? imgbase::img_resize_area_impl<T> : imgbase::img_resize_bilinear_impl<T>;
+      kernel(from.As<const T>(), to.As<T>(), from.channels);
     };
     from.element_size == 4 ? resize(float{}) : resize(uint8_t{});
     return 0;

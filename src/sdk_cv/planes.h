@@ -5,6 +5,7 @@
 
 #include "base/check.h"
 #include "base/numeric.h"
+#include "imgcore/image.h"
 #include "sdk_cv/formats.h"
 #include "sdk_cv/imat.h"
 
@@ -28,6 +29,11 @@ struct Plane {
   int element_size;  // bytes of a value; 16-bit pixels count as two bytes
   uint8_t* data;
   ptrdiff_t step;  // bytes from row to row
+
+  template <class T>
+  imgcore::Image<T> As() const {
+    return {rows, cols, step / static_cast<ptrdiff_t>(sizeof(T)), reinterpret_cast<T*>(data)};
+  }
 };
 
 // Image i as one plane; a 4:2:0 image as its luma rows followed by the chroma rows.

@@ -32,13 +32,13 @@ int ConvertType(const IMat& in, IMat& out) {
   return 0;
 }
 
-// Calls a kernel with two planes; its strides count elements.
 template <class T, class... Args>
 int Call(void (*kernel)(int, int, int, const T*, int, int, int, T*, Args...), const Plane& from, const Plane& to,
          std::type_identity_t<Args>... args) {
-  constexpr ptrdiff_t kSize = sizeof(T);
-  kernel(from.rows, from.cols, static_cast<int>(from.step / kSize), reinterpret_cast<const T*>(from.data), to.rows,
-         to.cols, static_cast<int>(to.step / kSize), reinterpret_cast<T*>(to.data), args...);
+  const auto in = from.As<const T>();
+  const auto out = to.As<T>();
+  kernel(in.height, in.width, static_cast<int>(in.stride), in.data, out.height, out.width, static_cast<int>(out.stride),
+         out.data, args...);
   return 0;
 }
 
@@ -72,9 +72,8 @@ int Rotate(const IMat& in, IMat& out, int degree) {
 int Flip(const IMat&, IMat& image, bool horizontal) {
   return ForPlanes(image, image, [&](const Plane& plane, const Plane&, int) {
     return WithType(plane, [&]<class T, int C>() {
-      const auto stride = static_cast<int>(plane.step / ptrdiff_t{sizeof(T)});
-      auto* data = reinterpret_cast<T*>(plane.data);
-      arm::Flip<T, C>(plane.rows, plane.cols, stride, data, stride, data, horizontal);
+      const auto [height, width, stride, data] = plane.As<T>();
+      arm::Flip<T, C>(height, width, static_cast<int>(stride), data, static_cast<int>(stride), data, horizontal);
       return 0;
     });
   });
@@ -97,26 +96,16 @@ T BorderValue(const Vec<double, 4>& value) {
   return std::is_same_v<T, float> ? static_cast<T>(value[0]) : static_cast<T>(LowByte(value[0]));
 }
 
-int WarpAffine(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType interp, BorderMode border_mode,
-               const Vec<double, 4>& border_value) {
+template <bool kPerspective>
+int Warp(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType interp, BorderMode border_mode,
+         const Vec<double, 4>& border_value) {
   const auto border = BorderTypeOf(border_mode);
   CheckPointOrLinear(interp);
+  const bool linear = interp == INTERP_BILINEAR;
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
     return WithColourType(from, [&]<class T, int C>() {
-      const auto kernel = interp == INTERP_BILINEAR ? arm::WarpAffineLinear<T, C> : arm::WarpAffineNearestPoint<T, C>;
-      return Call(kernel, from, to, matrix[0].data(), border, BorderValue<T>(border_value));
-    });
-  });
-}
-
-int WarpPerspective(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType interp,
-                    BorderMode border_mode, const Vec<double, 4>& border_value) {
-  const auto border = BorderTypeOf(border_mode);
-  CheckPointOrLinear(interp);
-  return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
-    return WithColourType(from, [&]<class T, int C>() {
-      const auto kernel =
-          interp == INTERP_BILINEAR ? arm::WarpPerspectiveLinear<T, C> : arm::WarpPerspectiveNearestPoint<T, C>;
+      auto kernel = linear ? arm::WarpAffineLinear<T, C> : arm::WarpAffineNearestPoint<T, C>;
+      if (kPerspective) kernel = linear ? arm::WarpPerspectiveLinear<T, C> : arm::WarpPerspectiveNearestPoint<T, C>;
       return Call(kernel, from, to, matrix[0].data(), border, BorderValue<T>(border_value));
     });
   });
@@ -127,7 +116,7 @@ int WarpPerspectiveToFloat(const IMat& in, IMat& out, const Matx<float, 3, 3>& m
                            BorderMode border_mode, const Vec<double, 4>& border_value) {
   IMat bytes(DEV_CPU, out.Number(), out.Rows(), out.Cols(), PIX_FMT_GRAY8);
   std::memset(bytes.Data(), 0, bytes.ByteSize());  // a transparent border becomes 0
-  WarpPerspective(in, bytes, matrix, interp, border_mode, border_value);
+  Warp<true>(in, bytes, matrix, interp, border_mode, border_value);
   ForRuns<u8, float>(bytes, out, [](const u8* from, float* to, size_t count) { std::copy_n(from, count, to); });
   return 0;
 }
@@ -185,27 +174,28 @@ int GaussianBlur(const IMat& in, IMat& out, int ksize, float sigma, BorderMode b
   const auto border = BorderTypeOf(border_mode);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
     return WithColourType(from, [&]<class T, int C>() {
-      constexpr ptrdiff_t kSize = sizeof(T);
-      arm::GaussianBlur<T, C>(from.rows, from.cols, static_cast<int>(from.step / kSize),
-                              reinterpret_cast<const T*>(from.data), ksize, sigma, static_cast<int>(to.step / kSize),
-                              reinterpret_cast<T*>(to.data), border);
+      const auto [height, width, stride, data] = from.As<const T>();
+      const auto blurred = to.As<T>();
+      arm::GaussianBlur<T, C>(height, width, static_cast<int>(stride), data, ksize, sigma,
+                              static_cast<int>(blurred.stride), blurred.data, border);
       return 0;
     });
   });
 }
 
-// `measure` fills in mean and deviation of a plane.
+// `measure` fills in the mean and the deviation of every channel.
 template <class Measure>
-int SubtractAndDivide(const IMat& in, IMat& out, const char* no_planar, Measure measure) {
-  base::Check(InfoOf(in.Format()).layout == PixelLayout::kInterleaved && in.Format() != PIX_FMT_RGB565, no_planar);
+int SubtractAndDivide(const IMat& in, IMat& out, const char* only_interleaved, Measure measure) {
+  base::Check(InfoOf(in.Format()).layout == PixelLayout::kInterleaved && in.Format() != PIX_FMT_RGB565,
+              only_interleaved);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int) {
     return WithColourType(from, [&]<class T, int C>() {
-      const auto stride = static_cast<int>(from.step / ptrdiff_t{sizeof(T)});
-      const auto* data = reinterpret_cast<const T*>(from.data);
+      const auto image = from.As<const T>();
+      const auto result = to.As<float>();
       float mean[4], deviation[4];
-      measure.template operator()<T, C>(from, stride, data, mean, deviation);
-      arm::SubDiv<T, C>(from.rows, from.cols, stride, data, static_cast<int>(to.step / 4),
-                        reinterpret_cast<float*>(to.data), mean, deviation, true);
+      measure.template operator()<C>(image, mean, deviation);
+      arm::SubDiv<T, C>(image.height, image.width, static_cast<int>(image.stride), image.data,
+                        static_cast<int>(result.stride), result.data, mean, deviation, true);
       return 0;
     });
   });
@@ -213,7 +203,7 @@ int SubtractAndDivide(const IMat& in, IMat& out, const char* no_planar, Measure 
 
 int Normalize(const IMat& in, IMat& out, const Vec<double, 4>& mean, const Vec<double, 4>& std) {
   return SubtractAndDivide(in, out, "!\"normalizing planar-format image is not implemented by ENGINE_VRKCV\"",
-                           [&]<class T, int C>(const Plane&, int, const T*, float* m, float* s) {
+                           [&]<int C>(const auto&, float* m, float* s) {
                              for (int c = 0; c < C; ++c) {
                                m[c] = static_cast<float>(mean[c]);
                                s[c] = static_cast<float>(std[c]);
@@ -223,8 +213,9 @@ int Normalize(const IMat& in, IMat& out, const Vec<double, 4>& mean, const Vec<d
 
 int ZscoreNormalize(const IMat& in, IMat& out) {
   return SubtractAndDivide(in, out, "!\"zscore-normalizing planar-format image is not implemented by ENGINE_VRKCV\"",
-                           []<class T, int C>(const Plane& plane, int stride, const T* data, float* m, float* s) {
-                             arm::MeanStdDev<T, C>(plane.rows, plane.cols, stride, data, m, s, 0, nullptr, true);
+                           []<int C, class T>(const imgcore::Image<const T>& image, float* m, float* s) {
+                             arm::MeanStdDev<T, C>(image.height, image.width, static_cast<int>(image.stride),
+                                                   image.data, m, s, 0, nullptr, true);
                            });
 }
 
@@ -266,9 +257,9 @@ constexpr EngineFunction<PixelFormat, int, int> kCrop[] = {
 constexpr WarpFunction kWarpAffine[] = {
     {{Same(PIX_FMT_GRAY8), Same(PIX_FMT_BGR24), Same(PIX_FMT_RGB24), Same(PIX_FMT_ARGB), Same(PIX_FMT_RGBA),
       Same(PIX_FMT_ABGR), Same(PIX_FMT_BGRA), Same(PIX_FMT_GRAYF32)},
-     WarpAffine}};
+     Warp<false>}};
 constexpr WarpFunction kWarpPerspective[] = {
-    {kWarpAffine[0].keys, WarpPerspective},
+    {kWarpAffine[0].keys, Warp<true>},
     {{{PIX_FMT_GRAY8, PIX_FMT_GRAYF32}}, WarpPerspectiveToFloat},
     {{Same(PIX_FMT_NV12)},
      WarpPerspectiveNv<arm::WarpPerspectiveNearestPoint_NV12<u8>, arm::WarpPerspectiveLinear_NV12<u8>>},
