@@ -18,8 +18,12 @@ void CheckTile(float error) {
 
   float32x4_t products[F::n][F::n];
   float out[F::m][F::m][4];
-  TransformInput<F, kSums>([&](int i, int j) { return vld1q_f32(tile[i][j]); },
-                           [&](int i, int j, float32x4_t x) { products[i][j] = vmulq_n_f32(x, weights[i][j]); });
+  TransformInput<F, kSums, 1>(
+      1,
+      [&](int j, float32x4_t(&column)[F::n]) {
+        for (int i = 0; i < F::n; ++i) column[i] = vld1q_f32(tile[i][j]);
+      },
+      [&](int, int i, int j, float32x4_t x) { products[i][j] = vmulq_n_f32(x, weights[i][j]); });
   TransformOutput<F, kSums, kBiasFirst>([&](int i, int j) { return products[i][j]; }, vdupq_n_f32(3),
                                         [&](int i, int j, float32x4_t x) { vst1q_f32(out[i][j], x); });
   for (int i = 0; i < F::m * F::m * 4; ++i) {

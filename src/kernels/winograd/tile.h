@@ -88,19 +88,24 @@ CVFACE_UNROLLED inline void TimesAt(const float32x4_t* x, const float32x4_t* sta
   });
 }
 
-// BT * d * B: in(row, column) gives d, out(row, column, value) takes the result.
-template <class F, Sums kSums, class In, class Out>
-CVFACE_UNROLLED inline void TransformInput(In in, Out out) {
-  float32x4_t columns[F::n][F::n];
+// BT * d * B for up to kTiles tiles side by side, which share the columns where they overlap: in(column, x) loads a
+// column of d, out(tile, row, column, value) takes the results.
+template <class F, Sums kSums, int kTiles, class In, class Out>
+CVFACE_UNROLLED inline void TransformInput(int tiles, In in, Out out) {
+  constexpr int kWidth = F::m * F::step, kOverlap = F::n - kWidth;
+  float32x4_t columns[F::n][kTiles * kWidth + kOverlap];
 #pragma GCC unroll 1
-  for (int j = 0; j < F::n; ++j) {
+  for (int j = 0; j < tiles * kWidth + kOverlap; ++j) {
     float32x4_t x[F::n];
-    Unroll<F::n>([&](auto i) CVFACE_UNROLLED { x[i] = in(i, j); });
+    in(j, x);
     TimesBt<F, kSums>(x, [&](int i, float32x4_t value) CVFACE_UNROLLED { columns[i][j] = value; });
   }
 #pragma GCC unroll 1
-  for (int i = 0; i < F::n; ++i)
-    TimesBt<F, kSums>(columns[i], [&](int j, float32x4_t value) CVFACE_UNROLLED { out(i, j, value); });
+  for (int tile = 0; tile < tiles; ++tile)
+#pragma GCC unroll 1
+    for (int i = 0; i < F::n; ++i)
+      TimesBt<F, kSums>(columns[i] + tile * kWidth,
+                        [&](int j, float32x4_t value) CVFACE_UNROLLED { out(tile, i, j, value); });
 }
 
 // AT * p * A + bias: in(row, column) gives p, out(row, column, value) takes the result. The bias begins or ends each

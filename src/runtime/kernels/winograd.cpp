@@ -32,7 +32,7 @@ class Winograd {
   Winograd(const ConvShape& s, const ConvData& d, Border border, Activation activation)
       : s_(s),
         d_(d),
-        copy_(border == kMirroredBorder ? CopyWindow<4, Beyond::kMirror> : CopyWindow<4, Beyond::kZero>),
+        beyond_(border == kMirroredBorder ? Beyond::kMirror : Beyond::kZero),
         lowest_(vdupq_n_f32(activation == kRelu ? 0 : -std::numeric_limits<float>::infinity())) {}
 
   int Run() {
@@ -65,27 +65,38 @@ class Winograd {
     float* out = inputs_;
     for (int64_t first = 0; first < in_channels_; first += s_.tuning[2]) {
       const int64_t channels = std::min<int64_t>(s_.tuning[2], in_channels_ - first), position = channels * slots_;
-      for (int64_t panel = 0; panel < count_; panel += 10)
+      for (int64_t tile = 0, run; tile < count_; tile += run) {  // tiles side by side in one panel
+        run = std::min({10 - tile % 10, count_ - tile, tile_cols_ - (first_ + tile) % tile_cols_});
         for (int64_t channel = 0; channel < channels; channel += 4)
-          for (int64_t tile = panel; tile < std::min(panel + 10, count_); ++tile)
-            TransformOne(image + (first + channel) * s_.Pixels(), Row(tile) * F::step - s_.pad_h,
-                         Col(tile) * F::step - s_.pad_w, out + panel * channels + channel * 10 + (tile - panel) * 4,
-                         position);
+          TransformRun(image + (first + channel) * s_.Pixels(), Row(tile) * F::step - s_.pad_h,
+                       Col(tile) * F::step - s_.pad_w, run,
+                       out + tile / 10 * 10 * channels + channel * 10 + tile % 10 * 4, position);
+      }
       out += kPositions * position;
     }
   }
 
-  void TransformOne(const float* plane, int64_t y, int64_t x, float* out, int64_t position) {
-    float copy[4 * kPositions];
+  void TransformRun(const float* plane, int64_t y, int64_t x, int64_t tiles, float* out, int64_t position) {
+    constexpr int64_t kTile = F::m * F::step, kOverlap = F::n - kTile;
+    float copy[4 * F::n * (10 * kTile + kOverlap)];
     const float* window = plane + 4 * (y * s_.w + x);
-    int64_t stride = 4 * s_.w;
-    if (y < 0 || x < 0 || y + F::n > s_.h || x + F::n > s_.w) {
-      copy_(plane, s_.h, s_.w, y, x, F::n, F::n, copy);
-      window = copy, stride = 4 * F::n;
+    int64_t width = s_.w, left = x;  // of the plane, and where the window begins in it
+    if (y < 0 || y + F::n > s_.h) {
+      width = tiles * kTile + kOverlap, left = 0;
+      (beyond_ == Beyond::kMirror ? CopyWindow<4, Beyond::kMirror>
+                                  : CopyWindow<4, Beyond::kZero>)(plane, s_.h, s_.w, y, x, F::n, width, copy);
+      window = copy;
     }
-    TransformInput<F, Sums::kPaired>(
-        [&](int i, int j) CVFACE_UNROLLED { return vld1q_f32(window + i * stride + 4 * j); },
-        [&](int i, int j, float32x4_t value) CVFACE_UNROLLED { vst1q_f32(out + (i * F::n + j) * position, value); });
+    TransformInput<F, Sums::kPaired, 10>(
+        tiles,
+        [&](int j, float32x4_t(&column)[F::n]) CVFACE_UNROLLED {
+          const int64_t from = SourceOf(beyond_, left + j, width);
+          const float* at = window + 4 * (from - left);
+          Unroll<F::n>([&](auto i)
+                           CVFACE_UNROLLED { column[i] = from < 0 ? vdupq_n_f32(0) : vld1q_f32(at + i * 4 * width); });
+        },
+        [&](int tile, int i, int j, float32x4_t value)
+            CVFACE_UNROLLED { vst1q_f32(out + 4 * tile + (i * F::n + j) * position, value); });
   }
 
   // The products of `rows` output channels; returns the weights of the next ones.
@@ -125,7 +136,7 @@ class Winograd {
 
   const ConvShape& s_;
   const ConvData& d_;
-  decltype(&CopyWindow<4, Beyond::kZero>) const copy_;
+  const Beyond beyond_;
   const float32x4_t lowest_;  // of an output value
   const int64_t in_channels_ = base::RoundUp(s_.c, 4), out_channels_ = base::RoundUp(s_.outputs, 4);
   const int64_t tile_cols_ = (s_.out_w + F::m - 1) / F::m;
