@@ -21,9 +21,11 @@ bool DepthwiseSuits(const ConvShape& s) {
 bool GemmDirectSuits(const ConvShape& s) {
   return HasKernel(s, 1) && HasStride(s, 1) && s.pad_h == 0 && s.pad_w == 0 && s.group == 1;
 }
+// Winograd wins over the other ways wherever its tiles are mostly filled.
+template <int kLeast>  // output rows and columns
 bool WinogradSuits(const ConvShape& s) {
-  return HasKernel(s, 3) && HasStride(s, 1) && IsPlainWindow(s) && s.group == 1 && std::min(s.c, s.outputs) >= 16 &&
-         std::min(s.out_h, s.out_w) >= 8;
+  return HasKernel(s, 3) && HasStride(s, 1) && IsPlainWindow(s) && s.group == 1 && std::min(s.c, s.outputs) >= 3 &&
+         std::min(s.out_h, s.out_w) >= kLeast;
 }
 bool DirectSuits(const ConvShape& s) {
   return s.border == kMirroredBorder && (HasKernel(s, 3) || HasKernel(s, 5)) && (HasStride(s, 1) || HasStride(s, 2)) &&
@@ -48,6 +50,12 @@ Tuning WinogradTuning(const ConvShape& s) {
   return {kLimit, kLimit, std::min(R4(s.c), 128), std::min(R4(s.outputs), 64)};
 }
 
+template <int kTile>  // whole rows of tiles, about 50 of them in a block
+Tuning WinogradRowsTuning(const ConvShape& s) {
+  const int32_t cols = std::min((s.out_w + kTile - 1) / kTile, 50), rows = 50 / cols;
+  return {rows * kTile + 2, cols * kTile + 2, std::min(R4(s.c), 128), std::min(R4(s.outputs), 64)};
+}
+
 struct Algorithm {
   const char* member;
   bool (*suits)(const ConvShape&);  // null: only when it is named
@@ -58,7 +66,8 @@ constexpr Algorithm kAlgorithms[] = {
     // the first that suits
     {"depthwise", DepthwiseSuits, NoTuning},
     {"gemmdirect", GemmDirectSuits, NoTuning},
-    {"winograd.b4f3", WinogradSuits, WinogradTuning<34>},
+    {"winograd.b6f3", WinogradSuits<24>, WinogradRowsTuning<6>},
+    {"winograd.b4f3", WinogradSuits<5>, WinogradRowsTuning<4>},
     {"directconv", DirectSuits, DirectTuning},
     {"gemm", GemmSuits, GemmTuning},
     {"tilegemm", nullptr, TileGemmTuning<50>},
@@ -69,7 +78,6 @@ constexpr Algorithm kAlgorithms[] = {
     {"winograd.b2f5s2", nullptr, WinogradTuning<35>},
     {"winograd.b3f2", nullptr, WinogradTuning<25>},
     {"winograd.b4f5", nullptr, WinogradTuning<36>},
-    {"winograd.b6f3", nullptr, WinogradTuning<50>},
     {"winograd.b7f3", nullptr, WinogradTuning<58>},
 };
 
