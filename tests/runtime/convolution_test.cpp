@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 #include "kernels/core_type.h"
 #include "kernels/kernel_call.h"
@@ -86,84 +87,96 @@ int Border(int at, int size, int border) {
 
 size_t Blocked(int pixels, int channel, int pixel) { return (channel / 4 * pixels + pixel) * 4 + channel % 4; }
 
-float PlainValue(const ConvShape& s, GuardedFloats& in, GuardedFloats& weights, float bias, int n, int o, int y,
-                 int x) {
-  const int inputs = s.GroupInputs(), first = o / s.GroupOutputs() * inputs, image = base::RoundUp(s.c, 4) * s.h * s.w;
-  double sum = bias;
-  for (int c = 0; c < inputs; ++c)
-    for (int ky = 0; ky < s.kernel_h; ++ky)
-      for (int kx = 0; kx < s.kernel_w; ++kx) {
-        const int in_y = Border(y * s.stride_h - s.pad_h + ky * s.dilation_h, s.h, s.border);
-        const int in_x = Border(x * s.stride_w - s.pad_w + kx * s.dilation_w, s.w, s.border);
-        if (in_y < 0 || in_x < 0) continue;
-        sum += double{weights[((o * inputs + c) * s.kernel_h + ky) * s.kernel_w + kx]} *
-               in[n * image + Blocked(s.h * s.w, first + c, in_y * s.w + in_x)];
-      }
-  return sum;
-}
+// Random numbers for one convolution, and its sums before any activation.
+struct Numbers {
+  GuardedFloats in, plain, raw, bias;
+  std::vector<float> sums;
 
-void Check(const Member& member, const ConvShape& s, int zeros) {
-  const int inputs = base::RoundUp(s.c, 4), outputs = base::RoundUp(s.outputs, 4);
-  GuardedFloats in(s.n * inputs * s.Pixels()), out(s.n * outputs * s.OutPixels()), bias(s.outputs + 4);
-  GuardedFloats raw(s.outputs * s.GroupInputs() * s.Taps()), packed(member.row.weight_bytes(s) / 4);
-  GuardedFloats scratch(member.row.scratch_bytes ? member.row.scratch_bytes(s) / 4 : 0);
-  in.Fill(1u), raw.Fill(2u), bias.Fill(3u);
-  for (size_t i = 0; i < in.size(); ++i)  // padding lanes are 0
-    if (i / 4 / s.Pixels() % (inputs / 4) * 4 + i % 4 >= size_t(s.c)) in[i] = 0;
-  for (size_t i = 0; i < raw.size(); ++i)
-    if (int tap = i % s.Taps(); tap / s.kernel_w < zeros || tap % s.kernel_w < zeros) raw[i] = 0;
-  std::fill_n(&bias[s.outputs], 4, 0.0f);
-  member.row.pack(s, raw.data(), packed.data());
-  GuardedFloats plain(s.n * s.c * s.Pixels());
-  for (size_t i = 0; i < plain.size(); ++i) {
-    const int image = i / (s.c * s.Pixels()), channel = i / s.Pixels() % s.c;
-    plain[i] = in[image * inputs * s.Pixels() + Blocked(s.Pixels(), channel, i % s.Pixels())];
+  Numbers(const ConvShape& s, int zeros)
+      : in(s.n * base::RoundUp(s.c, 4) * s.Pixels()),
+        plain(s.n * s.c * s.Pixels()),
+        raw(s.outputs * s.GroupInputs() * s.Taps()),
+        bias(s.outputs + 4) {
+    const int image = base::RoundUp(s.c, 4) * s.Pixels();
+    plain.Fill(1u), raw.Fill(2u), bias.Fill(3u), in.Fill([](size_t) { return 0.0f; });
+    for (int i = 0; i < int(plain.size()); ++i)
+      in[i / s.Pixels() / s.c * image + Blocked(s.Pixels(), i / s.Pixels() % s.c, i % s.Pixels())] = plain[i];
+    for (int i = 0; i < int(raw.size()); ++i)
+      if (int tap = i % s.Taps(); tap / s.kernel_w < zeros || tap % s.kernel_w < zeros) raw[i] = 0;
+    std::fill_n(&bias[s.outputs], 4, 0.0f);
+    for (int n = 0; n < s.n; ++n)
+      for (int o = 0; o < s.outputs; ++o)
+        for (int pixel = 0; pixel < s.OutPixels(); ++pixel)
+          sums.push_back(Sum(s, n, o, pixel / s.out_w, pixel % s.out_w));
   }
-  const ConvData data{member.plain_input ? plain.data() : in.data(), packed.data(), bias.data(), scratch.data(),
-                      out.data()};
+
+  float Sum(const ConvShape& s, int n, int o, int y, int x) {
+    const int inputs = s.GroupInputs(), first = n * s.c + o / s.GroupOutputs() * inputs;
+    double sum = bias[o];
+    for (int c = 0; c < inputs; ++c)
+      for (int ky = 0; ky < s.kernel_h; ++ky)
+        for (int kx = 0; kx < s.kernel_w; ++kx) {
+          const int in_y = Border(y * s.stride_h - s.pad_h + ky * s.dilation_h, s.h, s.border);
+          const int in_x = Border(x * s.stride_w - s.pad_w + kx * s.dilation_w, s.w, s.border);
+          if (in_y < 0 || in_x < 0) continue;
+          sum += double{raw[((o * inputs + c) * s.kernel_h + ky) * s.kernel_w + kx]} *
+                 plain[((first + c) * s.h + in_y) * s.w + in_x];
+        }
+    return sum;
+  }
+};
+
+void Check(const Member& member, const ConvShape& s, Numbers& numbers) {
+  const int outputs = base::RoundUp(s.outputs, 4);
+  GuardedFloats out(s.n * outputs * s.OutPixels()), before(out.size()), packed(member.row.weight_bytes(s) / 4);
+  GuardedFloats scratch(member.row.scratch_bytes ? member.row.scratch_bytes(s) / 4 : 0);
+  member.row.pack(s, numbers.raw.data(), packed.data());
+  const ConvData data{member.plain_input ? numbers.plain.data() : numbers.in.data(), packed.data(), numbers.bias.data(),
+                      scratch.data(), out.data()};
   const bool special = (s.kernel_h == 3 || s.kernel_h == 5) && s.stride_h < 3;
   if (&member.row == &kConvDirect && s.border == kMirroredBorder && !special) {
     EXPECT_EQ(member.row.run[s.border][s.activation](s, data), kRejectedValue);
     EXPECT_TRUE(std::isnan(out[0]));
     return;
   }
-  GuardedFloats before(out.size());
   for (int core : {kernels::kOutOfOrder, kernels::kCortexA53, kernels::kCortexA55}) {  // the same bits
     kernels::SetCoreType(core);
     ASSERT_EQ(member.row.run[s.border][s.activation](s, data), kOk);
     EXPECT_TRUE(core == kernels::kOutOfOrder || out.SameBits(before)) << "core " << core;
     std::copy_n(out.data(), out.size(), before.data());
   }
-  kernels::SetCoreType(kernels::kUnknownCore);
   float worst = 0;
-  for (int n = 0; n < s.n; ++n)
-    for (int o = 0; o < s.outputs; ++o)
-      for (int y = 0; y < s.out_h; ++y)
-        for (int x = 0; x < s.out_w; ++x) {
-          const float wanted = Ended(PlainValue(s, in, raw, bias[o], n, o, y, x), s.activation);
-          const float got = out[n * outputs * s.OutPixels() + Blocked(s.OutPixels(), o, y * s.out_w + x)];
-          worst = std::isnan(got) ? INFINITY : std::max(worst, std::abs(got - wanted));
-        }
+  for (size_t i = 0; i < numbers.sums.size(); ++i) {
+    const int pixel = i % s.OutPixels(), plane = i / s.OutPixels();
+    const float got =
+        out[plane / s.outputs * outputs * s.OutPixels() + Blocked(s.OutPixels(), plane % s.outputs, pixel)];
+    const float wanted = Ended(numbers.sums[i], s.activation);
+    worst = std::isnan(got) ? INFINITY : std::max(worst, std::abs(got - wanted));
+  }
   EXPECT_LT(worst, member.error) << "activation " << s.activation << ", border " << s.border;
   EXPECT_TRUE(out.FrontIntact() && scratch.FrontIntact() && packed.FrontIntact());
 }
 
 TEST(Convolution, EveryMemberEqualsTheDefinition) {
-  for (const Member& member : kMembers)
-    for (const Case& c : kCases) {
-      SCOPED_TRACE(std::string(member.name) + ": " + c.name);
-      ConvShape s;
-      s.kernel_h = c.kernel_h, s.kernel_w = c.kernel_w, s.pad_h = s.pad_w = c.pad, s.stride_h = s.stride_w = c.stride;
-      s.dilation_h = s.dilation_w = c.dilation, s.group = c.group, s.outputs = c.outputs;
-      s.n = c.n, s.c = c.c, s.h = c.h, s.w = c.w;
-      s.out_h = (c.h + 2 * c.pad - (c.kernel_h - 1) * c.dilation - 1) / c.stride + 1;
-      s.out_w = (c.w + 2 * c.pad - (c.kernel_w - 1) * c.dilation - 1) / c.stride + 1;
-      std::copy_n(member.tuning.data(), 4, s.tuning);
-      if (!member.row.fits(s) || (member.row.dilation == Dilation::kNone && c.dilation > 1)) continue;
-      for (s.border = 0; s.border < 2; ++s.border)
+  for (const Case& c : kCases) {
+    ConvShape s;
+    s.kernel_h = c.kernel_h, s.kernel_w = c.kernel_w, s.pad_h = s.pad_w = c.pad, s.stride_h = s.stride_w = c.stride;
+    s.dilation_h = s.dilation_w = c.dilation, s.group = c.group, s.outputs = c.outputs;
+    s.n = c.n, s.c = c.c, s.h = c.h, s.w = c.w;
+    s.out_h = (c.h + 2 * c.pad - (c.kernel_h - 1) * c.dilation - 1) / c.stride + 1;
+    s.out_w = (c.w + 2 * c.pad - (c.kernel_w - 1) * c.dilation - 1) / c.stride + 1;
+    for (s.border = 0; s.border < 2; ++s.border) {
+      Numbers numbers(s, c.zeros);
+      for (const Member& member : kMembers) {
+        SCOPED_TRACE(std::string(member.name) + ": " + c.name);
+        std::copy_n(member.tuning.data(), 4, s.tuning);
+        if (!member.row.fits(s) || (member.row.dilation == Dilation::kNone && c.dilation > 1)) continue;
         for (s.activation = 0; s.activation < 3; ++s.activation)
-          if (member.row.run[s.border][s.activation]) Check(member, s, c.zeros);
+          if (member.row.run[s.border][s.activation]) Check(member, s, numbers);
+      }
     }
+  }
+  kernels::SetCoreType(kernels::kUnknownCore);
 }
 
 // Weights that a container holds in packed form, in blocks of 16 outputs by 4 channels.
