@@ -14,7 +14,54 @@ namespace {
 
 // One group's product. Tuning words: rows and columns of a block, and a depth that is not read.
 int64_t Rows(const ConvShape& s) { return base::RoundUp(s.GroupOutputs(), 4); }
-int64_t Depth(const ConvShape& s) { return int64_t{base::RoundUp(s.GroupInputs(), 4)} * s.Taps(); }
+int64_t StoredDepth(const ConvShape& s) { return int64_t{base::RoundUp(s.GroupInputs(), 4)} * s.Taps(); }
+
+void CopyVectors(const float* in, int64_t step, int64_t count, float* out) {
+  for (; count >= 4; count -= 4, in += 4 * step, out += 16) {
+    const float32x4_t a = vld1q_f32(in), b = vld1q_f32(in + step), c = vld1q_f32(in + 2 * step),
+                      e = vld1q_f32(in + 3 * step);
+    vst1q_f32(out, a), vst1q_f32(out + 4, b), vst1q_f32(out + 8, c), vst1q_f32(out + 12, e);
+  }
+  for (; count > 0; --count, in += step, out += 4) vst1q_f32(out, vld1q_f32(in));
+}
+
+// With a single channel four columns of the filter make a vector, not four channels of which three are missing.
+bool IsGray(const ConvShape& s) { return s.GroupInputs() == 1; }
+int64_t GrayColumns(const ConvShape& s) { return base::RoundUp(s.kernel_w, 4); }
+int64_t Depth(const ConvShape& s) { return IsGray(s) ? s.kernel_h * GrayColumns(s) : StoredDepth(s); }
+
+// The channel by itself, with its border; a filter row may reach past the last one.
+struct GrayImage {
+  int64_t width, floats;
+  explicit GrayImage(const ConvShape& s)
+      : width(s.w + 2 * int64_t{s.pad_w}),
+        floats(base::RoundUp<int64_t>(width * (s.h + 2 * int64_t{s.pad_h}) + 3, 4)) {}
+
+  void Fill(const ConvShape& s, const float* in, float* image) const {
+    std::fill_n(image, floats, 0.0f);
+    for (int64_t y = 0; y < s.h; ++y) {
+      float* row = image + (y + s.pad_h) * width + s.pad_w;
+      int64_t x = 0;
+      for (; x + 4 <= s.w; x += 4, in += 16) vst1q_f32(row + x, vld4q_f32(in).val[0]);
+      for (; x < s.w; ++x, in += 4) row[x] = *in;
+    }
+  }
+  void Im2col(const ConvShape& s, const float* image, int64_t first, int64_t count, float* out) const {
+    for (int64_t y = first / s.out_w, x = first % s.out_w, done = 0, run; done < count; ++y, x = 0, done += run) {
+      run = std::min(count - done, s.out_w - x);
+      float* row = out + 4 * done;
+      for (int64_t ky = 0; ky < s.kernel_h; ++ky)
+        for (int64_t kx = 0; kx < s.kernel_w; kx += 4, row += 4 * count) {
+          const float* in = image + (y * s.stride_h + ky * s.dilation_h) * width + x * s.stride_w + kx * s.dilation_w;
+          if (s.dilation_w == 1)
+            CopyVectors(in, s.stride_w, run, row);
+          else
+            for (int64_t i = 0; i < 4 * run; ++i)
+              row[i] = kx + i % 4 < s.kernel_w ? in[i / 4 * s.stride_w + i % 4 * s.dilation_w] : 0.0f;
+        }
+    }
+  }
+};
 
 bool ReadsInPlace(const ConvShape& s) {
   return s.Taps() == 1 && s.stride_h == 1 && s.stride_w == 1 && s.pad_h == 0 && s.pad_w == 0;
@@ -67,17 +114,23 @@ int Forward(const ConvShape& s, const ConvData& d) {
                      .ending = kEnding,
                      .three = s.GroupInputs() == 3};
     if (ReadsInPlace(s)) return product.Run(g.in, g.out, pixels);
-    float* const panel = g.scratch + TapsSize(s) / 4;
+    const GrayImage gray(s);
+    float* const front = g.scratch;  // the gray image or the list of taps
+    float* const panel = front + (IsGray(s) ? gray.floats : TapsSize(s) / 4);
+    if (IsGray(s)) gray.Fill(s, g.in, front);
     const auto gather = [&](int64_t first, int64_t end) {
       for (; first < end; first += s.tuning[1]) {
         const int64_t count = product.b_plane = std::min<int64_t>(s.tuning[1], end - first);
-        Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, panel);
+        if (IsGray(s))
+          gray.Im2col(s, front, first, count, panel);
+        else
+          Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, panel);
         product.Run(panel, g.out + 4 * first, count);
       }
     };
     if (!IsColour(s)) return gather(0, pixels);
 
-    const ColourTaps taps(s, product.a, reinterpret_cast<int64_t*>(g.scratch));
+    const ColourTaps taps(s, product.a, reinterpret_cast<int64_t*>(front));
     TileGemm in_place = product;
     in_place.taps = taps.list;
     const Inside from(taps.left - s.pad_w, 2, s.out_w, s.w), to(taps.right - s.pad_w, 2, s.out_w, s.w);
@@ -92,15 +145,6 @@ int Forward(const ConvShape& s, const ConvData& d) {
     }
   });
   return kOk;
-}
-
-void CopyVectors(const float* in, int64_t step, int64_t count, float* out) {
-  for (; count >= 4; count -= 4, in += 4 * step, out += 16) {
-    const float32x4_t a = vld1q_f32(in), b = vld1q_f32(in + step), c = vld1q_f32(in + 2 * step),
-                      e = vld1q_f32(in + 3 * step);
-    vst1q_f32(out, a), vst1q_f32(out + 4, b), vst1q_f32(out + 8, c), vst1q_f32(out + 12, e);
-  }
-  for (; count > 0; --count, in += step, out += 4) vst1q_f32(out, vld1q_f32(in));
 }
 
 }  // namespace
@@ -125,12 +169,12 @@ void Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, 
 }
 
 bool GemmConvFits(const ConvShape& s) {
-  return s.tuning[0] % 4 == 0 && s.tuning[1] % 10 == 0 && s.tuning[2] >= Depth(s);
+  return s.tuning[0] % 4 == 0 && s.tuning[1] % 10 == 0 && s.tuning[2] >= StoredDepth(s);
 }
 
 uint64_t GemmConvPackedWeightSize(const ConvShape& s) { return 4 * s.group * Rows(s) * Depth(s); }
 
-// weight(output, channel, tap) of every group. Depth: blocks of four channels, then filter taps, then channels.
+// weight(group, output, channel, tap). Depth: blocks of four channels, then filter taps, then channels.
 template <class Weight>
 static void Pack(const ConvShape& s, Weight weight, float* packed) {
   const int64_t inputs = s.GroupInputs(), outputs = s.GroupOutputs(), taps = s.Taps();
@@ -140,7 +184,13 @@ static void Pack(const ConvShape& s, Weight weight, float* packed) {
         const int64_t channel = step / 4 / taps * 4 + step % 4;
         return channel < inputs ? weight(group, first + row, channel, step / 4 % taps) : 0.0f;
       };
-      packed = kernels::PackBands(0, std::min<int64_t>(s.tuning[0], outputs - first), Depth(s), value, packed);
+      const auto gray_value = [&](int64_t row, int64_t step) {
+        const int64_t y = step / GrayColumns(s), x = step % GrayColumns(s);
+        return x < s.kernel_w ? weight(group, first + row, 0, y * s.kernel_w + x) : 0.0f;
+      };
+      const int64_t rows = std::min<int64_t>(s.tuning[0], outputs - first);
+      packed = IsGray(s) ? kernels::PackBands(0, rows, Depth(s), gray_value, packed)
+                         : kernels::PackBands(0, rows, Depth(s), value, packed);
     }
 }
 
@@ -153,14 +203,17 @@ void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed) {
 
 uint64_t GemmConvScratchSize(const ConvShape& s) {
   const int64_t panel = ReadsInPlace(s) ? 0 : Depth(s) * std::min<int64_t>(s.tuning[1], s.OutPixels());
-  return GroupScratchSize(s) + TapsSize(s) + 4 * panel;
+  const uint64_t front = IsGray(s) && !ReadsInPlace(s) ? 4 * GrayImage(s).floats : TapsSize(s);
+  return GroupScratchSize(s) + front + 4 * panel;
 }
 
 bool TiledGemmConvFits(const ConvShape& s) {
   return s.tuning[0] % 8 == 0 && s.tuning[1] % 10 == 0 && s.tuning[2] % 4 == 0;
 }
 
-void TiledGemmConvRepack(const ConvShape& s, const float* stored, float* packed) {
+uint64_t GemmConvStoredWeightSize(const ConvShape& s) { return 4 * s.group * Rows(s) * StoredDepth(s); }
+
+void GemmConvRepack(const ConvShape& s, const float* stored, float* packed) {
   const int64_t rows = Rows(s), channels = base::RoundUp(s.GroupInputs(), 4), taps = s.Taps();
   const int64_t block_rows = s.tuning[0], block_channels = s.tuning[2];
   const auto weight = [&](int64_t group, int64_t output, int64_t channel, int64_t tap) {

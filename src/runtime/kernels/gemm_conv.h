@@ -21,9 +21,12 @@ int GemmConvForward(const ConvShape& s, const ConvData& d);
 int GemmConvForwardRelu(const ConvShape& s, const ConvData& d);
 int GemmConvForwardRelu6(const ConvShape& s, const ConvData& d);
 
-// The same convolution with its weights stored in blocks of channels too (tuning word 2).
 bool TiledGemmConvFits(const ConvShape& s);
-void TiledGemmConvRepack(const ConvShape& s, const float* stored, float* packed);
+
+// Weights that a container holds in packed form: blocks of outputs (tuning word 0), in them blocks of channels (word
+// 2).
+uint64_t GemmConvStoredWeightSize(const ConvShape& s);
+void GemmConvRepack(const ConvShape& s, const float* stored, float* packed);
 
 // Of `count` positions from `from` on, `step` apart: the first that is inside [0, size), and how many are.
 struct Inside {
