@@ -15,8 +15,11 @@ class Package {
   int Open(const char* path) {
     return Take([&](auto** loader) { return cv_common_load_model(path, loader); });
   }
+  // A built-in package runs on the compiled-graph runtime.
   int Open(const protector::BuiltinPackage& package) {
-    return Take([&](auto** loader) { return cv_common_load_model_from_buffer(package.begin, package.end, loader); });
+    const int code =
+        Take([&](auto** loader) { return cv_common_load_model_from_buffer(package.begin, package.end, loader); });
+    return code ? code : SetEngine(KV_COMPILED_GRAPH);
   }
   // For all networks of the package.
   int SetEngine(uint32_t engine) { return cv_common_set_model_config(loader_.get(), "", {engine, nullptr}); }
@@ -35,13 +38,11 @@ class Package {
   std::unique_ptr<protector::ModelLoader, PackageCloser> loader_;
 };
 
-// Opens a built-in package, which runs on the compiled-graph runtime, and makes a component from it. Ends at the first
-// step that fails.
+// Makes a component from a built-in package.
 template <class Component>
 int MakeBuiltin(const protector::BuiltinPackage& source, int (*create)(protector::ModelLoader*, Component**),
                 Component** component) {
   Package package;
   if (const int code = package.Open(source)) return code;
-  if (const int code = package.SetEngine(KV_COMPILED_GRAPH)) return code;
   return create(package.get(), component);
 }

@@ -31,22 +31,8 @@ void Require(bool holds, const char* condition, int code) {
 }  // namespace
 
 void AlignerBase::GetFaceRects(PointSets points, cv_rect_t* const* rects, int count, int width, int height) {
-  for (int i = 0; i < count; ++i) {
-    float left = static_cast<float>(width - 1), top = static_cast<float>(height - 1), right = 0, bottom = 0;
-    for (const Point3f& point : *points[i]) {
-      left = std::min(left, point.x), right = std::max(right, point.x);
-      top = std::min(top, point.y), bottom = std::max(bottom, point.y);
-    }
-    const float extra = (right - left - (bottom - top)) / 2;  // of the width over the height, on each side
-    if (extra > 0) top -= extra, bottom += extra;
-    if (extra < 0) left += extra, right -= extra;
-    if (points[i]->size() <= 21) {
-      const float margin_x = 0.25f * (right - left), margin_y = 0.25f * (bottom - top);
-      left -= margin_x, right += margin_x, top -= margin_y, bottom += margin_y;
-    }
-    using base::Saturate;
-    *rects[i] = {Saturate<int>(left), Saturate<int>(top), Saturate<int>(right), Saturate<int>(bottom)};
-  }
+  for (int i = 0; i < count; ++i)
+    *rects[i] = SquareAround(*points[i], static_cast<float>(width - 1), static_cast<float>(height - 1));
 }
 
 void TransformPoints3(const float m[9], std::vector<Point3f>& points) {

@@ -5,6 +5,7 @@
 
 #include "base/api_log.h"
 #include "base/check.h"
+#include "base/numeric.h"
 
 namespace {
 
@@ -138,6 +139,23 @@ cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale) {
   }
   log({1, 372}, "ScaleLandmark after dest point[10]:%f:%f\n", block.points[10].x, block.points[10].y);
   return CV_OK;
+}
+
+cv_rect_t SquareAround(std::span<const Point3f> points, float right_start, float bottom_start) {
+  float left = right_start, top = bottom_start, right = 0, bottom = 0;
+  for (const Point3f& point : points) {
+    left = std::min(left, point.x), right = std::max(right, point.x);
+    top = std::min(top, point.y), bottom = std::max(bottom, point.y);
+  }
+  const float extra = (right - left - (bottom - top)) / 2;  // of the width over the height, on each side
+  if (extra > 0) top -= extra, bottom += extra;
+  if (extra < 0) left += extra, right -= extra;
+  if (points.size() <= 21) {
+    const float margin_x = 0.25f * (right - left), margin_y = 0.25f * (bottom - top);
+    left -= margin_x, right += margin_x, top -= margin_y, bottom += margin_y;
+  }
+  using base::Saturate;
+  return {Saturate<int>(left), Saturate<int>(top), Saturate<int>(right), Saturate<int>(bottom)};
 }
 
 cv_result_t cv_face_eye_distance(const cv_point2_t* points, int count, float* distance) {

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "cv_face.h"
@@ -63,6 +64,10 @@ cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale);
 
 // Distance between the eye centres of a set of 21 or 106 points; -1 for another count or a null pointer.
 cv_result_t cv_face_eye_distance(const cv_point2_t* points, int count, float* distance);
+
+// The square around a face, with a margin for sets of up to 21 points, which hold no contour. `right` and `bottom` are
+// where the search for its left and top side starts.
+cv_rect_t SquareAround(std::span<const Point3f> points, float right, float bottom);
 
 // The 21-point layout, taken from the 106 points: the point itself or the mean of two.
 struct PointMix {

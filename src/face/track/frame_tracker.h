@@ -12,6 +12,17 @@
 
 namespace kvsdk {
 
+class TrackerSampleStrategy;
+
+// What can be set of the way to a detection thread. Null in a tracker without one.
+struct SearchThreadSettings {
+  size_t* queue_capacity = nullptr;
+  TrackerSampleStrategy* strategy = nullptr;
+  // When set, frames are not copied: the thread refers to the caller's and hands each to this function when it is no
+  // longer needed.
+  std::function<void(cv_image_t*)>* frame_releaser = nullptr;
+};
+
 // What does not depend on the kind of results: every tracker handle is a pointer to this. Used by one thread at a time.
 class FrameTracker {
  public:
@@ -35,6 +46,8 @@ class FrameTracker {
     return true;
   }
   int GetDetectInterval() const { return detect_interval_; }
+
+  virtual SearchThreadSettings GetThreadSettings() { return {}; }
 
  protected:
   FrameTracker(int detect_interval, int shortest_interval)

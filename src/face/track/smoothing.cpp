@@ -29,20 +29,6 @@ float Distance(const float* a, const float* b) {
   return std::sqrt(dx * dx + dy * dy);
 }
 
-// From the middle of the eyes to that of the mouth: the measure of a face.
-float EyeMouthDistance(std::span<const float> points) {
-  std::array<float, 2> middles[2]{};
-  constexpr Run kGroups[2] = {{52, 63}, {84, 103}};
-  for (int group : {0, 1}) {
-    const auto [first, last] = kGroups[group];
-    for (int axis : {0, 1}) {
-      for (int i = first; i <= last; ++i) middles[group][axis] += points[2 * i + axis];
-      middles[group][axis] /= static_cast<float>(last - first + 1);
-    }
-  }
-  return Distance(middles[0].data(), middles[1].data());
-}
-
 template <class Do>
 void ForEachPoint(const Run (&part)[4], int points, Do&& apply) {
   for (const auto& [first, last] : part)
@@ -80,6 +66,19 @@ LandmarkFrame<kPoints> Smooth(LandmarkFilter<kPoints>& filter, const LandmarkFra
 }
 
 }  // namespace
+
+float EyeMouthDistance(std::span<const float> points) {
+  std::array<float, 2> middles[2]{};
+  constexpr Run kGroups[2] = {{52, 63}, {84, 103}};
+  for (int group : {0, 1}) {
+    const auto [first, last] = kGroups[group];
+    for (int axis : {0, 1}) {
+      for (int i = first; i <= last; ++i) middles[group][axis] += points[2 * i + axis];
+      middles[group][axis] /= static_cast<float>(last - first + 1);
+    }
+  }
+  return Distance(middles[0].data(), middles[1].data());
+}
 
 void BilateralMean(const std::array<std::span<const float>, kWindow>& frames, float sigma, std::span<float> mean) {
   const float variance = sigma * sigma;
