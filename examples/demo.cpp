@@ -1,4 +1,5 @@
-// Finds the faces of a photo, prints a line for each and writes the photo with the faces marked.
+// Finds the faces of a photo, or follows those of a video given as its frames. Prints a line for each face and writes
+// the pictures with the faces marked.
 #include <cstdio>
 #include <string>
 
@@ -6,33 +7,42 @@
 #include "picture.h"
 
 int main(int count, char** arguments) {
-  if (count != 3) return std::fprintf(stderr, "usage: %s PHOTO MARKED.png\n", arguments[0]), 2;
-  Picture photo = Picture::Read(arguments[1]);
-  if (photo.pixels.empty()) return std::fprintf(stderr, "%s is no picture that can be read\n", arguments[1]), 1;
+  if (count < 3) return std::fprintf(stderr, "usage: %s FOLDER PICTURE...\n", arguments[0]), 2;
+  const bool video = count > 3;
+  cv_handle_t handle = nullptr;
+  cv_result_t result = video ? cv_face_create_tracker(&handle, nullptr, CV_FACE_TRACK_106_POINTS)
+                             : cv_face_create_detector(&handle, nullptr, 0);
+  if (result != CV_OK) return std::fprintf(stderr, "no models: %d\n", result), 1;
 
-  cv_handle_t detector = nullptr;
-  cv_result_t result = cv_face_create_detector(&detector, nullptr, 0);
-  if (result != CV_OK) return std::fprintf(stderr, "no detector: %d\n", result), 1;
-  cv_face_result_t* faces = nullptr;
-  int found = 0;
-  result = cv_face_detect(detector, photo.pixels.data(), CV_PIX_FMT_RGB888, photo.width, photo.height, 3 * photo.width,
-                          CV_ORIENTATION_0, &faces, &found);
-  if (result != CV_OK) return std::fprintf(stderr, "detection failed: %d\n", result), 1;
+  for (int frame = 1; frame < count - 1; ++frame) {
+    Picture picture = Picture::Read(arguments[frame + 1]);
+    if (picture.pixels.empty())
+      return std::fprintf(stderr, "%s is no picture that can be read\n", arguments[frame + 1]), 1;
+    cv_face_result_t* faces = nullptr;
+    int found = 0;
+    result =
+        (video ? cv_face_track : cv_face_detect)(handle, picture.pixels.data(), CV_PIX_FMT_RGB888, picture.width,
+                                                 picture.height, 3 * picture.width, CV_ORIENTATION_0, &faces, &found);
+    if (result != CV_OK) return std::fprintf(stderr, "no answer: %d\n", result), 1;
 
-  std::printf("%d %s\n", found, found == 1 ? "face" : "faces");
-  for (int i = 0; i < found; ++i) {
-    const cv_face_result_t& face = faces[i];
-    const auto [left, top, right, bottom] = face.rect;
-    std::printf("%d %d %d %d  score %.2f  yaw %.0f  pitch %.0f  roll %.0f\n", left, top, right, bottom, face.score,
-                face.pose.yaw, face.pose.pitch, face.pose.roll);
-    photo.Box(left, top, right, bottom, {0, 255, 0});
-    for (int p = 0; p < face.landmarks.count; ++p)
-      photo.Dot(face.landmarks.points[p].x, face.landmarks.points[p].y, photo.width / 600, {255, 255, 0});
+    std::printf("%d %s\n", found, found == 1 ? "face" : "faces");
+    for (int i = 0; i < found; ++i) {
+      const cv_face_result_t& face = faces[i];
+      const auto [left, top, right, bottom] = face.rect;
+      if (video) std::printf("id %d  ", face.id);
+      std::printf("%d %d %d %d  score %.2f  yaw %.0f  pitch %.0f  roll %.0f\n", left, top, right, bottom, face.score,
+                  face.pose.yaw, face.pose.pitch, face.pose.roll);
+      picture.Box(left, top, right, bottom, {0, 255, 0});
+      if (video) picture.Number(left, top - 20, face.id, {255, 0, 0});
+      for (int p = 0; p < face.landmarks.count; ++p)
+        picture.Dot(face.landmarks.points[p].x, face.landmarks.points[p].y, picture.width / 600, {255, 255, 0});
+    }
+    (video ? cv_face_release_tracker_result : cv_face_release_detector_result)(faces, found);
+
+    const std::string marked = std::string(arguments[1]) + "/faces" + (video ? std::to_string(frame) : "") + ".png";
+    if (!picture.WritePng(marked)) return std::fprintf(stderr, "%s cannot be written\n", marked.c_str()), 1;
+    std::printf("marked: %s\n", marked.c_str());
   }
-  cv_face_release_detector_result(faces, found);
-  cv_face_destroy_detector(detector);
-
-  if (!photo.WritePng(arguments[2])) return std::fprintf(stderr, "%s cannot be written\n", arguments[2]), 1;
-  std::printf("marked: %s\n", arguments[2]);
+  (video ? cv_face_destroy_tracker : cv_face_destroy_detector)(handle);
   return 0;
 }

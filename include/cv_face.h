@@ -36,12 +36,12 @@ extern "C" {
 typedef int32_t cv_result_t;
 enum {
   CV_OK = 0,
-  CV_E_INVALID_ARGUMENT = -1, /* null pointer, impossible size or stride, unsupported number of landmarks */
-  CV_E_INVALID_HANDLE = -2,   /* null, or a handle of another kind */
+  CV_E_INVALID_ARGUMENT = -1,      /* null pointer, impossible size or stride, unsupported number of landmarks */
+  CV_E_INVALID_HANDLE = -2,        /* null, or a handle of another kind */
   CV_E_OUT_OF_MEMORY = -3,
-  CV_E_OPERATION_FAILED = -4,     /* a model could not work on its input */
-  CV_E_INVALID_PIXEL_FORMAT = -6, /* the operation does not take this format */
-  CV_E_MODEL_FAILED = -8,         /* a model package cannot be used; also a 4:2:0 image with an odd side */
+  CV_E_OPERATION_FAILED = -4,      /* a model could not work on its input */
+  CV_E_INVALID_PIXEL_FORMAT = -6,  /* the operation does not take this format */
+  CV_E_MODEL_FAILED = -8,          /* a model package cannot be used; also a 4:2:0 image with an odd side */
   CV_E_MODEL_MISSING = -10,
   CV_E_NOT_SUPPORTED = -1000
 };
@@ -55,18 +55,18 @@ typedef void* cv_handle_t;
 /* Names give the order of the bytes in memory. */
 typedef enum cv_pixel_format {
   CV_PIX_FMT_GRAY8 = 0,
-  CV_PIX_FMT_YUV420P = 1, /* Y plane, then U, then V at half width and height; rows must be packed */
-  CV_PIX_FMT_NV12 = 2,    /* Y plane, then interleaved U, V */
-  CV_PIX_FMT_NV21 = 3,    /* Y plane, then interleaved V, U: the camera format of Android */
+  CV_PIX_FMT_YUV420P = 1,  /* Y plane, then U, then V at half width and height; rows must be packed */
+  CV_PIX_FMT_NV12 = 2,     /* Y plane, then interleaved U, V */
+  CV_PIX_FMT_NV21 = 3,     /* Y plane, then interleaved V, U: the camera format of Android */
   CV_PIX_FMT_BGRA8888 = 4,
   CV_PIX_FMT_BGR888 = 5,
   CV_PIX_FMT_RGBA8888 = 6,
   CV_PIX_FMT_RGB888 = 7,
   CV_PIX_FMT_GRAY16 = 8,
-  CV_PIX_FMT_RGB565 = 9, /* read with red in the high bits of the first byte (pure red is F8 00); a conversion to
-                            this format writes a little-endian word with blue in its high bits (pure red is 1F 00) */
+  CV_PIX_FMT_RGB565 = 9,   /* read with red in the high bits of the first byte (pure red is F8 00); a conversion to
+                              this format writes a little-endian word with blue in its high bits (pure red is 1F 00) */
   CV_PIX_FMT_ABGR8888 = 10,
-  CV_PIX_FMT_PIX64 = 11, /* 8 bytes per pixel; no operation takes it */
+  CV_PIX_FMT_PIX64 = 11,   /* 8 bytes per pixel; no operation takes it */
   CV_PIX_FMT_GRAYF32 = 12,
   CV_PIX_FMT_YUYV = 13,
   CV_PIX_FMT_UYVY = 14
@@ -88,15 +88,15 @@ typedef struct cv_time_t {
 } cv_time_t;
 
 typedef struct cv_image_t {
-  void* data;              /* first pixel, or an array of `count` pointers when image_pointers is set */
-  uint32_t pixel_format;   /* cv_pixel_format */
-  int32_t width;           /* pixels */
-  int32_t height;          /* rows; of the Y plane in the 4:2:0 formats */
-  int32_t stride;          /* bytes from row to row; the image functions take 0 for packed rows */
-  cv_time_t time_stamp;    /* of the frame, may be 0 */
-  uint32_t device;         /* cv_device_t; the library reads CV_DEVICE_CPU */
-  int32_t count;           /* images in a batch; 0 counts as 1 */
-  uint32_t image_pointers; /* 0: one block holds all images */
+  void* data;                /* first pixel, or an array of `count` pointers when image_pointers is set */
+  uint32_t pixel_format;     /* cv_pixel_format */
+  int32_t width;             /* pixels */
+  int32_t height;            /* rows; of the Y plane in the 4:2:0 formats */
+  int32_t stride;            /* bytes from row to row; the image functions take 0 for packed rows */
+  cv_time_t time_stamp;      /* of the frame, may be 0 */
+  uint32_t device;           /* cv_device_t; the library reads CV_DEVICE_CPU */
+  int32_t count;             /* images in a batch; 0 counts as 1 */
+  uint32_t image_pointers;   /* 0: one block holds all images */
 } cv_image_t;
 
 /* ---- Faces ------------------------------------------------------------------------------------------------------ */
@@ -121,23 +121,23 @@ typedef struct cv_pose_t {
 
 /* What a model says beside the landmarks themselves. */
 typedef struct cv_face_extra_landmarks_t {
-  float affine_mat[9]; /* 3 x 3, row by row: the crop that the model saw */
+  float affine_mat[9];  /* 3 x 3, row by row: the crop that the model saw */
   cv_point3_t* points;
   int32_t count;
-  int32_t aux0;     /* side of the model's input in pixels */
-  float aux1, aux2; /* scores of the two eyes */
-  float aux3;       /* score of the mouth */
+  int32_t aux0;         /* side of the model's input in pixels */
+  float aux1, aux2;     /* scores of the two eyes */
+  float aux3;           /* score of the mouth */
 } cv_face_extra_landmarks_t;
 
 typedef struct cv_face_landmarks_t {
-  cv_point3_t* points; /* `count` landmarks in pixels of the image; z belongs to the model */
-  uint8_t* occlusion;  /* a byte per point, non-zero for a VISIBLE point; may be null */
-  int32_t count;       /* 21, 106 or 282 */
+  cv_point3_t* points;               /* `count` landmarks in pixels of the image; z belongs to the model */
+  uint8_t* occlusion;                /* a byte per point, non-zero for a VISIBLE point; may be null */
+  int32_t count;                     /* 21, 106 or 282 */
   int32_t aux0;
-  float point_score; /* confidence of the landmarks */
+  float point_score;                 /* confidence of the landmarks */
   float aux1;
-  cv_face_extra_landmarks_t* extra; /* may be null */
-  float* point_values;              /* a value per point; may be null */
+  cv_face_extra_landmarks_t* extra;  /* may be null */
+  float* point_values;               /* a value per point; may be null */
   int32_t aux2, aux3;
 } cv_face_landmarks_t;
 
@@ -149,8 +149,8 @@ typedef struct cv_face_result_t {
   cv_rect_t rect;
   float score;
   cv_pose_t pose;
-  float eye_dist; /* pixels between the eye centres; 0 when unknown */
-  int32_t id;     /* tracker: the same for a face as long as it is followed */
+  float eye_dist;                /* pixels between the eye centres; 0 when unknown */
+  int32_t id;                    /* tracker: the same for a face as long as it is followed */
   cv_face_landmarks_t landmarks;
   cv_point2_t points_ext[CV_FACE_MAX_EXTENDED_POINTS];
   int32_t points_ext_count;
@@ -158,9 +158,9 @@ typedef struct cv_face_result_t {
 } cv_face_result_t;
 
 typedef struct cv_face_attribute_classify_t {
-  int32_t gender; /* 1 male, 0 female */
+  int32_t gender;      /* 1 male, 0 female */
   float gender_score;
-  float age;                                                        /* years */
+  float age;           /* years */
   uint32_t yellow : 6, black : 6, white : 6, brown : 6, unused : 8; /* each 0 to 50 */
 } cv_face_attribute_classify_t;
 
@@ -172,8 +172,8 @@ typedef struct cv_face_matrix_attribute_t {
 
 /* The mouth region of a face. Pixel (c, r) of the mask lies at (offset_x + c, offset_y + r) of the image. */
 typedef struct cv_face_segment_t {
-  cv_image_t* mask;  /* CV_PIX_FMT_GRAY8 */
-  float mouth_score; /* always 0 */
+  cv_image_t* mask;         /* CV_PIX_FMT_GRAY8 */
+  float mouth_score;        /* always 0 */
   float mask_threshold[2];
   float offset_x, offset_y;
 } cv_face_segment_t;
@@ -189,10 +189,10 @@ enum {
   CV_FACE_DETECT_RESIZE_960 = 0x20,
   CV_FACE_DETECT_RESIZE_1080 = 0x40,
   CV_FACE_DETECT_RESIZE_1280 = 0x80,
-  CV_FACE_DETECT_21_POINTS = 0x100, /* heads have no pose then, and cv_face_detect fails when it finds a face */
+  CV_FACE_DETECT_21_POINTS = 0x100,    /* heads have no pose then, and cv_face_detect fails when it finds a face */
   CV_FACE_DETECT_106_POINTS = 0x200,
-  CV_FACE_DETECT_DENSE_POINTS = 0x400,  /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
-  CV_FACE_DETECT_FAST = 0x1000000,      /* for faces above 80 pixels in a frame of 1280 x 720 */
+  CV_FACE_DETECT_DENSE_POINTS = 0x400, /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
+  CV_FACE_DETECT_FAST = 0x1000000,     /* for faces above 80 pixels in a frame of 1280 x 720 */
   CV_FACE_DETECT_STRICT_1 = 0x10000000, /* ever fewer false faces */
   CV_FACE_DETECT_STRICT_2 = 0x20000000,
   CV_FACE_DETECT_STRICT_3 = 0x40000000
@@ -234,15 +234,15 @@ enum {
   CV_FACE_TRACK_RESIZE_960 = 0x20,
   CV_FACE_TRACK_RESIZE_1080 = 0x40,
   CV_FACE_TRACK_RESIZE_1280 = 0x80,
-  CV_FACE_TRACK_21_POINTS = 0x100, /* heads have no pose then */
+  CV_FACE_TRACK_21_POINTS = 0x100,     /* heads have no pose then */
   CV_FACE_TRACK_106_POINTS = 0x200,
-  CV_FACE_TRACK_DENSE_POINTS = 0x400,    /* 285 extra points, as CV_FACE_DETECT_DENSE_POINTS */
-  CV_FACE_TRACK_FINE_MOUTH = 0x1000,     /* with 106 points: a second model places those of the mouth */
-  CV_FACE_TRACK_TWO_THREADS = 0x10000,   /* look for new faces on a thread of its own: no frame has to wait */
-  CV_FACE_TRACK_DEADLINE = 0x100000,     /* with two threads: new faces are caught up with in a fixed time */
-  CV_FACE_TRACK_FAST = 0x1000000,        /* for faces above 80 pixels in a frame of 1280 x 720; no dense points */
+  CV_FACE_TRACK_DENSE_POINTS = 0x400,  /* 285 extra points, as CV_FACE_DETECT_DENSE_POINTS */
+  CV_FACE_TRACK_FINE_MOUTH = 0x1000,   /* with 106 points: a second model places those of the mouth */
+  CV_FACE_TRACK_TWO_THREADS = 0x10000, /* look for new faces on a thread of its own: no frame has to wait */
+  CV_FACE_TRACK_DEADLINE = 0x100000,   /* with two threads: new faces are caught up with in a fixed time */
+  CV_FACE_TRACK_FAST = 0x1000000,      /* for faces above 80 pixels in a frame of 1280 x 720; no dense points */
   CV_FACE_TRACK_FAST_SEARCH = 0x2000000, /* the same with every kind of landmarks */
-  CV_FACE_TRACK_STRICT_1 = 0x10000000,   /* only with two threads: ever fewer false faces */
+  CV_FACE_TRACK_STRICT_1 = 0x10000000, /* only with two threads: ever fewer false faces */
   CV_FACE_TRACK_STRICT_2 = 0x20000000,
   CV_FACE_TRACK_STRICT_3 = 0x40000000
 };
