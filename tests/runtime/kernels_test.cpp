@@ -1,5 +1,6 @@
 // Every kernel type as a network of one kernel, against plain loops over N, C, H, W.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -707,35 +708,53 @@ TEST(Kernels, AgreeWithPlainLoops) {
     }
 }
 
-// Words of the containers replaced by others, with a new checksum: what loads also runs, or says why not.
-TEST(Kernels, SurviveDamagedContainers) {
+// Words of the containers are replaced by others and get a new checksum, and the inputs hold any floats. A load or run
+// may refuse them, nothing else.
+TEST(Kernels, SurviveDamagedContainersAndWildInputs) {
+  std::vector<std::string> texts;
+  for (const auto& table : kTables)
+    for (const KernelCase& test : table) texts.push_back(TextOf(test, !RunsBlocked(test)));
+  for (const char* convolution :
+       {"k=3 p=1 g=8 algo=depthwise", "k=1 algo=gemmdirect", "k=3 p=1 g=2 algo=gemm", "k=3 p=1 g=2 algo=tilegemm",
+        "k=3 p=1 algo=tilegemm.cto4c", "k=3 p=1 pad=reflect algo=directconv", "k=5 p=2 s=2 algo=directconv.cto4c",
+        "k=3 p=1 algo=winograd.b2f3", "k=5 p=2 algo=winograd.b2f5", "k=5 s=2 p=2 algo=winograd.b2f5s2",
+        "k=2 algo=winograd.b3f2", "k=3 p=1 pad=reflect algo=winograd.b4f3", "k=5 p=2 algo=winograd.b4f5",
+        "k=3 algo=winograd.b6f3", "k=3 algo=winograd.b7f3"})
+    texts.push_back(std::string("input a 1 8 11 9\nconv out a out=8 w=rand:1:1 b=const:1 ") + convolution +
+                    "\noutput out\n");
+
   uint32_t x = 1;
   const auto random = [&](uint32_t below) { return ((x = x * 1664525 + 1013904223) >> 8) % below; };
-  int loaded = 0;
-  for (const auto& table : kTables)
-    for (const KernelCase& test : table) {
-      const std::vector<uint8_t> good = Compile(TextOf(test, !RunsBlocked(test)), kWeights);
-      for (int round = 0; round < 25; ++round) {
-        std::vector<uint8_t> bytes = good;
-        // The counts, the records and the pool: everything before the names.
-        const size_t words = (std::ranges::search(bytes, std::string_view("a\0", 2)).begin() - bytes.begin()) / 4;
-        for (int changes = 1 + random(2); changes > 0; --changes) {
-          const uint32_t old = bytes[0],
-                         values[] = {0, 1, 2, 3, random(16), random(1 << 12), 1u << random(32), ~0u, old};
-          std::memcpy(&bytes[4 * (6 + random(words - 6))], &values[random(std::size(values))], 4);
-        }
-        Seal(&bytes);
-        LogLines log;
-        VRK3Runtime runtime;
-        if (runtime.LoadMemory(bytes.data(), bytes.size())) continue;
-        ++loaded;
-        size_t elements = 0;
-        TensorInfo info;
-        for (size_t i = 0; runtime.Input(i, &info) == 0; ++i) elements += info.elements;
-        if (runtime.Output(0, &info) == 0 && elements + info.elements < 100000) runtime.Run();
+  int runs = 0;
+  for (const std::string& text : texts) {
+    const std::vector<uint8_t> good = Compile(text, kWeights);
+    uint32_t header[16];
+    std::memcpy(header, good.data(), sizeof header);
+    const uint32_t words = 16 + 16 * header[6] + 8 * header[7] + 6 * header[10] + header[11];  // up to the names
+    for (int round = 0; round < 25; ++round) {
+      std::vector<uint8_t> bytes = good;
+      for (int changes = random(3); changes > 0; --changes) {
+        const uint32_t values[] = {0, 1, 2, 3, random(16), random(1 << 12), 1u << random(32), ~0u};
+        std::memcpy(&bytes[4 * (6 + random(words - 6))], &values[random(std::size(values))], 4);
       }
+      Seal(&bytes);
+      LogLines log;
+      VRK3Runtime runtime;
+      if (runtime.LoadMemory(bytes.data(), bytes.size())) continue;
+      size_t elements = 0;
+      TensorInfo info;
+      for (size_t i = 0; runtime.Output(i, &info) == 0; ++i) elements += info.elements;
+      for (size_t i = 0; runtime.Input(i, &info) == 0; ++i) elements += info.elements;
+      if (elements > 100000) continue;
+      for (size_t i = 0; runtime.Input(i, &info) == 0; ++i) {
+        std::vector<float> values(info.elements);
+        for (float& value : values) value = std::bit_cast<float>(random(2) ? random(1 << 24) << 8 : 0x40000000);
+        runtime.CopyIn(info.name, 10, values.data(), values.size());
+      }
+      runs += runtime.Run() == 0;
     }
-  EXPECT_GT(loaded, 100);
+  }
+  EXPECT_GT(runs, 1000);
 }
 
 TEST(Kernels, EveryTypeIsTested) {
