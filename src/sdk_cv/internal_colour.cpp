@@ -1,8 +1,7 @@
 // The internal engine: colour conversions.
-#include <cmath>
+#include <algorithm>
 #include <cstring>
 
-#include "base/numeric.h"
 #include "imgcore/pixel.h"
 #include "sdk_cv/internal_engine.h"
 #include "sdk_cv/planes.h"
@@ -66,7 +65,9 @@ template <int kLuma>
 int PairsToGray(const IMat& in, IMat& out) {
   CheckContiguous(in, out);
   for (int i = 0; i < in.Number(); ++i) {
-    for (ptrdiff_t k = 0; k < Pixels(in); ++k) out.Data(i)[k] = in.Data(i)[2 * k + kLuma];
+    const uint8_t* from = in.Data(i) + kLuma;
+    uint8_t* to = out.Data(i);
+    for (ptrdiff_t k = 0; k < Pixels(in); ++k) to[k] = from[2 * k];
   }
   return 0;
 }
@@ -74,17 +75,23 @@ int PairsToGray(const IMat& in, IMat& out) {
 template <int kLuma>
 int PairsToBgr(const IMat& in, IMat& out) {
   CheckContiguous(in, out);
+  const auto byte = [](int thousandths) { return static_cast<uint8_t>(std::clamp(thousandths, 0, 255000) / 1000); };
   for (int i = 0; i < in.Number(); ++i) {
     const uint8_t* from = in.Data(i);
     uint8_t* to = out.Data(i);
-    for (ptrdiff_t k = 0; k < Pixels(in); ++k, to += 3) {
-      const uint8_t* pair = from + (k & ~ptrdiff_t{1}) * 2 + (1 - kLuma);
-      const bool complete = (k | 1) < Pixels(in);  // the last pixel of an odd number has no V
-      const double y = from[2 * k + kLuma] - 16, u = pair[0] - 128, v = complete ? pair[2] - 128 : 0;
-      to[0] = base::Saturate<uint8_t>(static_cast<float>(std::fma(y, 1.164, u * 2.018)));
-      to[1] = base::Saturate<uint8_t>(static_cast<float>(std::fma(y, 1.164, -(u * 0.391)) - v * 0.813));
-      to[2] = base::Saturate<uint8_t>(static_cast<float>(std::fma(y, 1.164, v * 1.596)));
+    const auto store = [&](ptrdiff_t pixel, int u, int v) {
+      const int y = 1164 * (from[2 * pixel + kLuma] - 16);
+      to[3 * pixel] = byte(y + 2018 * u);
+      to[3 * pixel + 1] = byte(y - 391 * u - 813 * v);
+      to[3 * pixel + 2] = byte(y + 1596 * v);
+    };
+    const ptrdiff_t count = Pixels(in);
+    for (ptrdiff_t k = 0; k + 1 < count; k += 2) {
+      const int u = from[2 * k + 1 - kLuma] - 128, v = from[2 * k + 3 - kLuma] - 128;
+      store(k, u, v);
+      store(k + 1, u, v);
     }
+    if (count % 2 != 0) store(count - 1, from[2 * count - 1 - kLuma] - 128, 0);  // has no V
   }
   return 0;
 }
@@ -118,7 +125,7 @@ int MapImages(const IMat& in, IMat& out) {
   CheckContiguous(in, out);
   for (int i = 0; i < in.Number(); ++i) {
     auto view = ViewOf<Out>(out, i);
-    imgbase::MapPixels(ViewOf<In>(in, i), view, kMap);
+    imgbase::MapPixels(ViewOf<In>(in, i), view, [](const In& pixel) { return kMap(pixel); });
   }
   return 0;
 }
