@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "base/numeric.h"
+#include "face/align/crop.h"
 #include "face/align/network_output.h"
 #include "face/common/package.h"
 
@@ -23,12 +24,6 @@ float RemapScoreAtThreshold(float score, float threshold, float target) {
 
 struct AlignerOcclusion::Settings {
   using Field = JsonField<AlignerOcclusion>;
-
-  static bool ReadStatistics(const Json& value, const AlignerOcclusion& aligner, std::vector<float>* values) {
-    if (aligner.normalize_ != 2) return true;
-    if (!value.IsNull()) Convert(value, values);
-    return !value.IsNull();
-  }
 
   static constexpr Field kFields[] = {
       {"mean_pose", [](const Json& v, AlignerOcclusion& a) { return !v.IsNull() && ReadPoints(v, a.mean_pose_); }},
@@ -58,16 +53,6 @@ struct AlignerOcclusion::Settings {
       {"align_threshold", IfPresent<&AlignerOcclusion::align_threshold>},
       {"quality_threshold", IfPresent<&AlignerOcclusion::quality_threshold>},
       {"roll_smooth_threshold", IfPresent<&AlignerOcclusion::roll_smooth_threshold>},
-      {"interpolate",
-       [](const Json& v, AlignerOcclusion& a) {
-         return ReadChoice(v, {"bilinear", "nearest"}, &a.interpolate_);
-       }},
-      {"normalize",
-       [](const Json& v, AlignerOcclusion& a) {
-         return ReadChoice(v, {"zscore", "standard", "static"}, &a.normalize_);
-       }},
-      {"norm_mean", [](const Json& v, AlignerOcclusion& a) { return ReadStatistics(v, a, &a.norm_mean_); }},
-      {"norm_std", [](const Json& v, AlignerOcclusion& a) { return ReadStatistics(v, a, &a.norm_std_); }},
   };
 };
 
@@ -77,10 +62,10 @@ AlignerOcclusion::AlignerOcclusion(protector::ModelLoader& loader, int top_layer
     if (!holds) throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
   };
   require(ReadSettings<AlignerOcclusion>(loader, "param", Settings::kFields, *this));
+  require(ReadSettings<InputSettings>(loader, "param", kInputFields, input_));
   require(align_from.empty() == align_to.empty());
   LoadAlignNetwork(loader);
-  const size_t channels = static_cast<size_t>(channels_);
-  require(normalize_ != 2 || (norm_mean_.size() == channels && norm_std_.size() == channels));
+  require(input_.Serves(channels_));
   if (force_point_count > 0) points_count_ = force_point_count;
   total_count_ = points_count_;
   for (int box = HeadCount() + 1; has_roi && box < HeadCount() + 7; box += 2) {
@@ -119,33 +104,19 @@ int AlignerOcclusion::SetConfig(int key, uint32_t value, uint32_t* effective) {
 }
 
 imgbase::CropTransformPair AlignerOcclusion::PreviousTransform(const landmarks_result& face) const {
-  imgbase::CropTransformPair pair;
-  if (face.affine_matrix.size() != 9) return pair;
-  std::copy_n(face.affine_matrix.data(), 9, pair.image_to_crop);
-  imgbase::InvertMatrix3x3(pair.image_to_crop, pair.crop_to_image);
-  // A record that never had a crop may hold zeros.
-  const auto finite = [](const float(&m)[9]) {
-    return std::all_of(m, m + 9, [](float value) { return std::isfinite(value); });
-  };
-  return finite(pair.image_to_crop) && finite(pair.crop_to_image) ? pair : imgbase::CropTransformPair{};
+  if (face.affine_matrix.size() != 9) return {};
+  const imgbase::CropTransformPair pair = CropTransform(face.affine_matrix.data());
+  return IsFinite(pair) ? pair : imgbase::CropTransformPair{};  // a record that never had a crop may hold zeros
 }
 
 std::vector<protector::ShadowBlob> AlignerOcclusion::RunNetwork(float* input, int count, bool to_top_layer,
                                                                 protector::ShadowBlob* second_points) {
   const protector::ShadowBlob::shape_t shape = {count, channels_, height_, width_};
   std::vector<protector::ShadowBlob> inputs;
-  if (is_int8 || is_int16) {
-    protector::ShadowBlob& blob =
-        inputs.emplace_back(shape, is_int16 ? sdk_cv::ELEMENT_TYPE_INT16 : sdk_cv::ELEMENT_TYPE_UINT8);
-    for (uint32_t i = 0; i < blob.count; ++i) {
-      if (is_int16)
-        reinterpret_cast<int16_t*>(blob.data.get())[i] = static_cast<int16_t>(base::Saturate<int32_t>(input[i]));
-      else
-        blob.data.get()[i] = static_cast<uint8_t>(base::Saturate<uint32_t>(input[i]));
-    }
-  } else {
+  if (is_int8 || is_int16)
+    inputs.push_back(ToIntegers(input, shape, is_int16 ? sdk_cv::ELEMENT_TYPE_INT16 : sdk_cv::ELEMENT_TYPE_UINT8));
+  else
     inputs.emplace_back(input, shape);
-  }
 
   const bool floats = !is_int8 && !is_int16;
   std::vector<protector::ShadowBlob> outputs;

@@ -66,6 +66,18 @@ void NormalizePlanesStatic(float* data, int planes, int a, int b, const std::vec
   }
 }
 
+protector::ShadowBlob ToIntegers(const float* values, const protector::ShadowBlob::shape_t& shape,
+                                 sdk_cv::ElementType type) {
+  protector::ShadowBlob blob(shape, type);
+  for (uint32_t i = 0; i < blob.count; ++i) {
+    if (type == sdk_cv::ELEMENT_TYPE_INT16)
+      reinterpret_cast<int16_t*>(blob.data.get())[i] = static_cast<int16_t>(base::Saturate<int32_t>(values[i]));
+    else
+      blob.data.get()[i] = static_cast<uint8_t>(base::Saturate<uint32_t>(values[i]));
+  }
+  return blob;
+}
+
 // ---- Geometry ----
 
 namespace {
@@ -99,6 +111,20 @@ void UpdateTransformIfMoved(CropTransformPair& current, const CropTransformPair&
   if (moved / diagonal > threshold) current = candidate;
 }
 
+CropTransformPair CropTransform(const float image_to_crop[9]) {
+  CropTransformPair pair;
+  std::copy_n(image_to_crop, 9, pair.image_to_crop);
+  imgbase::InvertMatrix3x3(pair.image_to_crop, pair.crop_to_image);
+  return pair;
+}
+
+bool IsFinite(const CropTransformPair& pair) {
+  const auto finite = [](const float(&m)[9]) {
+    return std::all_of(m, m + 9, [](float value) { return std::isfinite(value); });
+  };
+  return finite(pair.image_to_crop) && finite(pair.crop_to_image);
+}
+
 CropTransformPair TurnedSquare(Point_<float> centre, float side, float degrees, int width) {
   CropTransformPair pair;
   const float angle = static_cast<float>(static_cast<double>(degrees) * std::numbers::pi / 180);
@@ -108,8 +134,7 @@ CropTransformPair TurnedSquare(Point_<float> centre, float side, float degrees, 
   const float half = static_cast<float>(width / 2);
   pair.image_to_crop[2] += half - centre.x;
   pair.image_to_crop[5] += half - centre.y;
-  imgbase::InvertMatrix3x3(pair.image_to_crop, pair.crop_to_image);
-  return pair;
+  return CropTransform(pair.image_to_crop);
 }
 
 // ---- Crops ----
@@ -140,14 +165,9 @@ struct PixelTraits<imgbase::Pixel_RGBA_8888> {
   static constexpr int kFormat = CV_PIX_FMT_RGBA8888, kB = 2, kG = 1, kR = 0;
 };
 
-struct Normalisation {
-  int mode;
-  const std::vector<float>&mean, &deviation;
-};
-
 // A packed patch -> planes -> normalised.
 template <class T>
-void FillNetworkInput(const CImageRef<T>& patch, int channels, const Normalisation& how, float* destination) {
+void FillNetworkInput(const CImageRef<T>& patch, int channels, const InputSettings& input, float* destination) {
   base::Assert(channels == 1 || channels == 3, "only 1 or 3 channels model input can be processed");
   const int width = patch.Width(), height = patch.Height();
   const ptrdiff_t n = ptrdiff_t{width} * height;
@@ -174,14 +194,12 @@ void FillNetworkInput(const CImageRef<T>& patch, int channels, const Normalisati
     ConvertU8ToF32(gray.data, destination, width, height);
   }
 
-  if (how.mode == 1) {
+  if (input.normalize == 1) {
     NormalizePlanesStandard(destination, channels, width, height);
-  } else if (how.mode == 2) {
-    const size_t needed = static_cast<size_t>(channels);
-    base::Assert(how.mean.size() == needed && how.deviation.size() == needed,
-                 "input_c==norm_mean.size()&&input_c==norm_std.size()");
-    NormalizePlanesStatic(destination, channels, width, height, how.mean, how.deviation);
-  } else {
+  } else if (input.normalize == 2) {
+    base::Assert(input.Serves(channels), "input_c==norm_mean.size()&&input_c==norm_std.size()");
+    NormalizePlanesStatic(destination, channels, width, height, input.norm_mean, input.norm_std);
+  } else if (input.normalize == 0) {
     for (int plane = 0; plane < channels; ++plane) SampleStdDev(destination + plane * n, static_cast<int>(n));
   }
 }
@@ -195,7 +213,7 @@ void Warp(const CImageRef<T>& image, CImageRef<T>& patch, const CropTransformPai
 
 // One patch after the other into one array. `cut(i, patch)` fills the patch.
 template <class T, class Cut>
-std::unique_ptr<float[]> FillBatch(size_t count, int width, int height, int channels, const Normalisation& how,
+std::unique_ptr<float[]> FillBatch(size_t count, int width, int height, int channels, const InputSettings& input,
                                    Cut cut) {
   const size_t size = size_t(width) * height * channels;
   auto batch = std::make_unique_for_overwrite<float[]>(count * size);
@@ -203,7 +221,7 @@ std::unique_ptr<float[]> FillBatch(size_t count, int width, int height, int chan
   imgbase::OwnedImage<T> patch(width, height);
   for (size_t i = 0; i < count; ++i) {
     cut(i, patch);
-    FillNetworkInput<T>(patch, channels, how, batch.get() + i * size);
+    FillNetworkInput<T>(patch, channels, input, batch.get() + i * size);
   }
   return batch;
 }
@@ -235,25 +253,22 @@ void fast_align_warp_meanpose(const std::vector<Point3f>& landmarks, const std::
 }
 
 template <class T>
-std::unique_ptr<float[]> fast_align_getZscore_meanpose(
-    const CImageRef<T>& image, const std::vector<std::vector<Point3f>>& faces,
-    const std::vector<Point_<float>>& mean_pose, int input_w, int input_h, int input_channel, CropTransformPair* pairs,
-    bool similarity, int normalize, const std::vector<float>& norm_mean, const std::vector<float>& norm_std,
-    int interpolate, float threshold) {
-  return FillBatch<T>(faces.size(), input_w, input_h, input_channel, {normalize, norm_mean, norm_std},
-                      [&](size_t i, CImageRef<T>& patch) {
-                        fast_align_warp_meanpose<T>(faces[i], mean_pose, image, patch, pairs[i], nullptr, similarity,
-                                                    interpolate, threshold);
-                      });
+std::unique_ptr<float[]> fast_align_getZscore_meanpose(const CImageRef<T>& image,
+                                                       const std::vector<std::vector<Point3f>>& faces,
+                                                       const std::vector<Point_<float>>& mean_pose, int input_w,
+                                                       int input_h, int input_channel, CropTransformPair* pairs,
+                                                       bool similarity, const InputSettings& input, float threshold) {
+  return FillBatch<T>(faces.size(), input_w, input_h, input_channel, input, [&](size_t i, CImageRef<T>& patch) {
+    fast_align_warp_meanpose<T>(faces[i], mean_pose, image, patch, pairs[i], nullptr, similarity, input.interpolate,
+                                threshold);
+  });
 }
 
 template <class T>
 std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
                                                          int input_w, int input_h, int input_c,
-                                                         CropTransformPair* transforms, int degrees, int normalize,
-                                                         const std::vector<float>& norm_mean,
-                                                         const std::vector<float>& norm_std, int interpolate,
-                                                         float crop_ratio) {
+                                                         CropTransformPair* transforms, int degrees,
+                                                         const InputSettings& input, float crop_ratio) {
   const auto cut = [&](size_t i, CImageRef<T>& patch) {
     const auto [l, t, r, b] = rects[i];
     const float w = static_cast<float>(int64_t{r} - l), h = static_cast<float>(int64_t{b} - t);
@@ -263,17 +278,16 @@ std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const CImageRef<T>& ima
     const int64_t left = grow(l, -w), top = grow(t, -h);
     const imgbase::FaceBox box = {static_cast<int>(left), static_cast<int>(top), base::Saturate<int>(grow(r, w) - left),
                                   base::Saturate<int>(grow(b, h) - top)};
-    imgbase::WarpCropRect<T>(image, patch, box, interpolate != 1, &transforms[i], degrees);
+    imgbase::WarpCropRect<T>(image, patch, box, input.interpolate != 1, &transforms[i], degrees);
   };
-  return FillBatch<T>(rects.size(), input_w, input_h, input_c, {normalize, norm_mean, norm_std}, cut);
+  return FillBatch<T>(rects.size(), input_w, input_h, input_c, input, cut);
 }
 
 template <class T>
 std::unique_ptr<float[]> kvsdk::CropFacePatches(const CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
                                                 const std::vector<float>& degrees, int input_w, int input_h,
-                                                int input_c, CropTransformPair* transforms, int normalize,
-                                                const std::vector<float>& norm_mean, const std::vector<float>& norm_std,
-                                                int interpolate, float ratio) {
+                                                int input_c, CropTransformPair* transforms, const InputSettings& input,
+                                                float ratio) {
   base::Assert(rects.size() == degrees.size(), "rects.size() == degrees.size()");
   base::Assert(input_w == input_h, "input_w == input_h");
   const auto cut = [&](size_t i, CImageRef<T>& patch) {
@@ -282,21 +296,19 @@ std::unique_ptr<float[]> kvsdk::CropFacePatches(const CImageRef<T>& image, const
     const int64_t side = std::max<int64_t>({int64_t{b} - t, int64_t{r} - l, 1});
     transforms[i] = TurnedSquare({middle(l, r), middle(t, b)}, static_cast<float>(side) * std::fma(2.f, ratio, 1.f),
                                  degrees[i], input_w);
-    Warp(image, patch, transforms[i], interpolate);
+    Warp(image, patch, transforms[i], input.interpolate);
   };
-  return FillBatch<T>(rects.size(), input_w, input_h, input_c, {normalize, norm_mean, norm_std}, cut);
+  return FillBatch<T>(rects.size(), input_w, input_h, input_c, input, cut);
 }
 
 template <class T>
 void WarpPerspective_Align(const CImageRef<T>& image, const std::vector<CropTransformPair>& transforms, int width,
-                           int height, int model_channels, int count, const T* border, CImageRef<float>& output,
-                           CImageRef<T>& patch, int normalize, const std::vector<float>& norm_mean,
-                           const std::vector<float>& norm_std, int interpolate) {
-  if (image.IsNull() || output.IsNull()) return;
-  const size_t size = size_t(width) * height * model_channels;
-  for (int i = 0; i < count; ++i) {
-    Warp(image, patch, transforms[i], interpolate, border);
-    FillNetworkInput<T>(patch, model_channels, {normalize, norm_mean, norm_std}, output.data + i * size);
+                           int height, int model_channels, const InputSettings& input, float* output) {
+  imgbase::OwnedImage<T> patch(width, height);
+  for (const CropTransformPair& transform : transforms) {
+    Warp<T>(image, patch, transform, input.interpolate);
+    FillNetworkInput<T>(patch, model_channels, input, output);
+    output += size_t(width) * height * model_channels;
   }
 }
 
@@ -306,16 +318,15 @@ void WarpPerspective_Align(const CImageRef<T>& image, const std::vector<CropTran
                                             int, float);                                                               \
   template std::unique_ptr<float[]> fast_align_getZscore_meanpose<T>(                                                  \
       const CImageRef<T>&, const std::vector<std::vector<Point3f>>&, const std::vector<Point_<float>>&, int, int, int, \
-      CropTransformPair*, bool, int, const std::vector<float>&, const std::vector<float>&, int, float);                \
+      CropTransformPair*, bool, const InputSettings&, float);                                                          \
   template std::unique_ptr<float[]> fast_align_getZscore_batch_deep<T>(                                                \
-      const CImageRef<T>&, const std::vector<cv_rect_t>&, int, int, int, CropTransformPair*, int, int,                 \
-      const std::vector<float>&, const std::vector<float>&, int, float);                                               \
-  template std::unique_ptr<float[]> kvsdk::CropFacePatches<T>(                                                         \
-      const CImageRef<T>&, const std::vector<cv_rect_t>&, const std::vector<float>&, int, int, int,                    \
-      CropTransformPair*, int, const std::vector<float>&, const std::vector<float>&, int, float);                      \
+      const CImageRef<T>&, const std::vector<cv_rect_t>&, int, int, int, CropTransformPair*, int,                      \
+      const InputSettings&, float);                                                                                    \
+  template std::unique_ptr<float[]> kvsdk::CropFacePatches<T>(const CImageRef<T>&, const std::vector<cv_rect_t>&,      \
+                                                              const std::vector<float>&, int, int, int,                \
+                                                              CropTransformPair*, const InputSettings&, float);        \
   template void WarpPerspective_Align<T>(const CImageRef<T>&, const std::vector<CropTransformPair>&, int, int, int,    \
-                                         int, const T*, CImageRef<float>&, CImageRef<T>&, int,                         \
-                                         const std::vector<float>&, const std::vector<float>&, int);
+                                         const InputSettings&, float*);
 
 INSTANTIATE(uint8_t)
 INSTANTIATE(imgbase::Pixel_BGR_888)

@@ -1,17 +1,16 @@
 // Faces cut out of an image and turned into the input of a network: planes blue, green, red, or one gray plane,
 // normalised. Crops outside of the image show the border pixel of the warps. Pixel types: those of VisitImage.
-//
-// `normalize`: 0 every plane by itself to mean 0 and deviation 1, 1 bytes to -0.5..0.5, 2 by the given means and
-// deviations, one per channel. `interpolate`: 1 takes the nearest pixel, everything else interpolates.
 #pragma once
 
 #include <memory>
 #include <vector>
 
 #include "cv_face.h"
+#include "face/align/input_settings.h"
 #include "face/common/landmarks.h"
 #include "sdk_framework/geometry.h"
 #include "sdk_framework/image_view.h"
+#include "sdk_model/shadow_blob.h"
 
 // ---- Planes ----
 
@@ -23,6 +22,9 @@ void ConvertC3U8ToPlanarF32(const uint8_t* src, float* dst, int a, int b);
 void NormalizePlanesStandard(float* data, int planes, int a, int b);
 void NormalizePlanesStatic(float* data, int planes, int a, int b, const std::vector<float>& mean,
                            const std::vector<float>& deviation);
+// The values cut to whole numbers of the type, for networks that take bytes or 16-bit integers.
+protector::ShadowBlob ToIntegers(const float* values, const protector::ShadowBlob::shape_t& shape,
+                                 sdk_cv::ElementType type);
 
 // ---- Geometry ----
 
@@ -35,6 +37,10 @@ void EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks,
 // it is shows the network the same pixels, and the landmarks stand still.
 void UpdateTransformIfMoved(imgbase::CropTransformPair& current, const imgbase::CropTransformPair& candidate, int width,
                             int height, float threshold);
+
+// The pair to the matrix from image to crop. It is not finite when the matrix cannot be inverted.
+imgbase::CropTransformPair CropTransform(const float image_to_crop[9]);
+bool IsFinite(const imgbase::CropTransformPair& pair);
 
 // A square of `side` pixels around the centre, turned by `degrees`, onto a crop of `width` pixels.
 imgbase::CropTransformPair TurnedSquare(imgbase::Point_<float> centre, float side, float degrees, int width);
@@ -49,18 +55,19 @@ void fast_align_warp_meanpose(const std::vector<Point3f>& landmarks,
                               bool similarity, int interpolate, float threshold);
 
 template <class T>
-std::unique_ptr<float[]> fast_align_getZscore_meanpose(
-    const imgbase::CImageRef<T>& image, const std::vector<std::vector<Point3f>>& faces,
-    const std::vector<imgbase::Point_<float>>& mean_pose, int input_w, int input_h, int input_channel,
-    imgbase::CropTransformPair* pairs, bool similarity, int normalize, const std::vector<float>& norm_mean,
-    const std::vector<float>& norm_std, int interpolate, float threshold);
+std::unique_ptr<float[]> fast_align_getZscore_meanpose(const imgbase::CImageRef<T>& image,
+                                                       const std::vector<std::vector<Point3f>>& faces,
+                                                       const std::vector<imgbase::Point_<float>>& mean_pose,
+                                                       int input_w, int input_h, int input_channel,
+                                                       imgbase::CropTransformPair* pairs, bool similarity,
+                                                       const InputSettings& input, float threshold);
 
 // Boxes, each widened by `crop_ratio` of its size on every side, turned by 0, 90, 180 or 270 degrees.
 template <class T>
-std::unique_ptr<float[]> fast_align_getZscore_batch_deep(
-    const imgbase::CImageRef<T>& image, const std::vector<cv_rect_t>& rects, int input_w, int input_h, int input_c,
-    imgbase::CropTransformPair* transforms, int degrees, int normalize, const std::vector<float>& norm_mean,
-    const std::vector<float>& norm_std, int interpolate, float crop_ratio);
+std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const imgbase::CImageRef<T>& image,
+                                                         const std::vector<cv_rect_t>& rects, int input_w, int input_h,
+                                                         int input_c, imgbase::CropTransformPair* transforms,
+                                                         int degrees, const InputSettings& input, float crop_ratio);
 
 namespace kvsdk {
 
@@ -68,16 +75,13 @@ namespace kvsdk {
 template <class T>
 std::unique_ptr<float[]> CropFacePatches(const imgbase::CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
                                          const std::vector<float>& degrees, int input_w, int input_h, int input_c,
-                                         imgbase::CropTransformPair* transforms, int normalize,
-                                         const std::vector<float>& norm_mean, const std::vector<float>& norm_std,
-                                         int interpolate, float ratio);
+                                         imgbase::CropTransformPair* transforms, const InputSettings& input,
+                                         float ratio);
 
 }  // namespace kvsdk
 
-// The crops that the transforms describe, into a buffer for all of them. A null border gives that of the warps.
+// The crops that the transforms describe, one after the other into `output`.
 template <class T>
 void WarpPerspective_Align(const imgbase::CImageRef<T>& image,
                            const std::vector<imgbase::CropTransformPair>& transforms, int width, int height,
-                           int model_channels, int count, const T* border, imgbase::CImageRef<float>& output,
-                           imgbase::CImageRef<T>& patch, int normalize, const std::vector<float>& norm_mean,
-                           const std::vector<float>& norm_std, int interpolate);
+                           int model_channels, const InputSettings& input, float* output);

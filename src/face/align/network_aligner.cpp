@@ -70,8 +70,8 @@ void NetworkAligner::AlignBatch(const cv_image_t* image, const std::vector<cv_re
   std::vector<cv_rect_t> squares(rects.size());
   std::transform(rects.begin(), rects.end(), squares.begin(), MakeSquare);
   Run(image, static_cast<int>(rects.size()), results, Transforms(rects.size()), [&](const auto& view, auto* pairs) {
-    return fast_align_getZscore_batch_deep(view, squares, width_, height_, channels_, pairs, rotation, normalize_,
-                                           norm_mean_, norm_std_, interpolate_, crop_ratio_);
+    return fast_align_getZscore_batch_deep(view, squares, width_, height_, channels_, pairs, rotation, input_,
+                                           crop_ratio_);
   });
 }
 
@@ -83,8 +83,8 @@ void NetworkAligner::Align(const cv_image_t* image, landmarks_result** results, 
     transforms[i] = PreviousTransform(*results[i]);
   }
   Run(image, count, results, std::move(transforms), [&](const auto& view, auto* pairs) {
-    return fast_align_getZscore_meanpose(view, previous, mean_pose_, width_, height_, channels_, pairs, true,
-                                         normalize_, norm_mean_, norm_std_, interpolate_, transform_threshold_);
+    return fast_align_getZscore_meanpose(view, previous, mean_pose_, width_, height_, channels_, pairs, true, input_,
+                                         transform_threshold_);
   });
 }
 
@@ -93,8 +93,7 @@ void NetworkAligner::AlignRotatedRects(const cv_image_t* image, const std::vecto
   Require(rects.size() == degrees.size(), "rects.size() == degrees.size()", CV_E_INVALID_ARGUMENT);
   Require(width_ == height_, "input_w == input_h", CV_E_OPERATION_FAILED);
   Run(image, static_cast<int>(rects.size()), results, Transforms(rects.size()), [&](const auto& view, auto* pairs) {
-    return CropFacePatches(view, rects, degrees, width_, height_, channels_, pairs, normalize_, norm_mean_, norm_std_,
-                           interpolate_, crop_ratio_);
+    return CropFacePatches(view, rects, degrees, width_, height_, channels_, pairs, input_, crop_ratio_);
   });
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "face/align/aligner.h"
+#include "face/align/input_settings.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
 
@@ -38,8 +39,7 @@ class NetworkAligner : public AlignerBase {
   int channels_ = -1, height_ = -1, width_ = -1;  // of the network's input
   float crop_ratio_ = 0;
   Points mean_pose_;
-  int interpolate_ = 0, normalize_ = 0;
-  std::vector<float> norm_mean_, norm_std_;
+  InputSettings input_;
   float transform_threshold_ = 0.02f;
 
  private:

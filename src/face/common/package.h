@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "cv_face.h"
 #include "face/common/json.h"
 #include "sdk_framework/geometry.h"
 #include "sdk_model/model.h"
@@ -48,6 +49,16 @@ inline bool ReadPoints(const Json& value, std::vector<imgbase::Point_<float>>& p
     points[i] = {static_cast<float>(item[0].Number()), static_cast<float>(item[1].Number())};
   }
   return true;
+}
+
+// For components that are set up by Init: -1 for a missing argument, -8 when the package does not serve.
+template <class Component, class Base>
+int CreateFromPackage(protector::ModelLoader* loader, Base** out) {
+  if (!loader || !out) return CV_E_INVALID_ARGUMENT;
+  auto component = std::make_unique<Component>();
+  if (!component->Init(*loader)) return CV_E_MODEL_FAILED;
+  *out = component.release();
+  return CV_OK;
 }
 
 }  // namespace kvsdk

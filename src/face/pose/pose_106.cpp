@@ -47,11 +47,7 @@ cv_result_t Pose_106::GetPose(std::vector<imgbase::Point_<float>>& points, cv_po
 }  // namespace posesdk
 
 int cv_face_calcpose_cnn_create(protector::ModelLoader* package, posesdk::PoseBase** estimator) {
-  if (!package || !estimator) return CV_E_INVALID_ARGUMENT;
-  auto pose = std::make_unique<posesdk::Pose_106>();
-  if (!pose->Init(*package)) return CV_E_MODEL_FAILED;
-  *estimator = pose.release();
-  return CV_OK;
+  return kvsdk::CreateFromPackage<posesdk::Pose_106>(package, estimator);
 }
 
 cv_result_t cv_face_calcpose_get_pose(posesdk::PoseBase* estimator, const cv_point2_t* points, int count,

@@ -109,12 +109,9 @@ int TemplateCore::GetSubWindow(const cv_image_t* image, const std::vector<Region
   for (const auto& [x, y, side, angle] : regions)
     transforms.push_back(TurnedSquare({x, y}, static_cast<float>(side), angle, out_size));
   try {
-    return VisitImage(image, [&]<class T>(const imgbase::CImageRef<T>& view) {
-      constexpr int kByMeans = 2;  // which leave the values as they are
-      imgbase::OwnedImage<T> patch(out_size, out_size);
-      imgbase::CImageRef<float> planes(out, out_size, out_size);
-      WarpPerspective_Align<T>(view, transforms, out_size, out_size, 1, static_cast<int>(regions.size()), nullptr,
-                               planes, patch, kByMeans, {0}, {1}, interpolate);
+    return VisitImage(image, [&](const auto& view) {
+      constexpr int kAsTheyAre = 3;
+      WarpPerspective_Align(view, transforms, out_size, out_size, 1, {interpolate, kAsTheyAre, {}, {}}, out);
     });
   } catch (const std::bad_alloc&) {
     return CV_E_OUT_OF_MEMORY;
