@@ -274,6 +274,24 @@ CV_FACE_API cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, in
 CV_FACE_API cv_result_t cv_face_track_set_alignment_threshold(cv_handle_t handle, int threshold, int* val);
 CV_FACE_API cv_result_t cv_face_track_set_tracking_config(cv_handle_t handle, int value, float ratio);
 
+/* ---- The mouth -------------------------------------------------------------------------------------------------- */
+
+/* Cuts out mouths with the model package at the given path. *handle is written only on success; give it back with
+ * cv_face_destroy_segment. */
+CV_FACE_API cv_result_t cv_face_segment_create_handle(cv_handle_t* handle, const char* model_path);
+CV_FACE_API void cv_face_destroy_segment(cv_handle_t handle); /* null is ignored */
+
+/* One record for each of the faces (at least 1) that the detector or the tracker has found in the image. Every face
+ * needs its `landmarks.extra` with 106 or 282 points. The array belongs to the caller until cv_face_segment_release,
+ * which takes the same count; after a failure there is none. */
+CV_FACE_API cv_result_t cv_face_segment_process(cv_handle_t handle, const cv_image_t* image,
+                                                const cv_face_result_t* faces, int face_count,
+                                                cv_face_segment_t** segments);
+CV_FACE_API void cv_face_segment_release(cv_face_segment_t* segments, int count); /* null is ignored */
+
+/* The thresholds that every record carries, from 0 to 1: a mask byte stands for a probability of byte / 255. */
+CV_FACE_API cv_result_t cv_face_segment_get_mask_threshold(cv_handle_t handle, float* first, float* second);
+
 /* ---- Image functions -------------------------------------------------------------------------------------------- */
 
 /* They work on single images or on two batches of equal count, in memory that the caller provides. An error found in

@@ -1,0 +1,241 @@
+// Masks of mouths, from packages whose networks can be followed by hand.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+#include <limits>
+
+#include "api/guard.h"
+#include "api/stage_package.h"
+
+namespace {
+
+// The network returns the normalised crop of 16 x 16 pixels without its dark half, which becomes 0.
+constexpr char kBright[] = "input data 1 1 16 16\nkernel VRK3.fp32.relu map data\noutput map\n";
+// The network returns the outline of the lips.
+constexpr char kLips[] =
+    "input data 1 1 32 32\ninput lips 1 1 32 32\nkernel VRK3.fp32.relu map lips\nkernel VRK3.fp32.relu rest data\n"
+    "output map rest\n";
+
+struct Segmenter {
+  Segmenter(const std::string& network, const std::string& settings) {
+    const std::string path = testing::TempDir() + "mouth.package";
+    const protector::Bytes bytes = StagePackage("segmentation", network, settings);
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    result = cv_face_segment_create_handle(&handle, path.c_str());
+    std::remove(path.c_str());
+  }
+  Segmenter(const Segmenter&) = delete;
+  ~Segmenter() { cv_face_destroy_segment(handle); }
+
+  cv_handle_t handle = nullptr;
+  cv_result_t result;
+};
+
+struct Segments {
+  explicit Segments(int count) : count(count) {}
+  Segments(const Segments&) = delete;
+  ~Segments() { cv_face_segment_release(segments, count); }
+  const cv_face_segment_t& operator[](int i) const { return segments[i]; }
+  int At(int i, int x, int y) const {
+    const cv_image_t& mask = *segments[i].mask;
+    return static_cast<const uint8_t*>(mask.data)[y * mask.stride + x];
+  }
+
+  cv_face_segment_t* segments = nullptr;
+  int count;
+};
+
+// A mouth of 16 pixels: with "crop_ratio" 2 the crop covers 32 x 32 pixels from (34, 24) on.
+void OpenMouth(StageFace& face, float x = 50, float y = 40) {
+  face.points[84] = {x - 8, y, 0};
+  face.points[90] = {x + 8, y, 0};
+  face.points[87] = {x, y - 4, 0};
+  face.points[93] = {x, y + 4, 0};
+}
+
+// Black on the left of column 50, white from there on.
+struct Frame {
+  explicit Frame(cv_pixel_format format, int bytes = 1) : pixels(size_t(bytes) * 100 * 80 * 3 / 2, 128) {
+    image.data = pixels.data();
+    image.pixel_format = format;
+    image.width = 100;
+    image.height = 80;
+    image.stride = 100 * bytes;
+    for (int i = 0; i < 100 * 80 * bytes; ++i) pixels[i] = i / bytes % 100 < 50 ? 0 : 255;
+  }
+
+  std::vector<uint8_t> pixels;
+  cv_image_t image{};
+};
+
+}  // namespace
+
+TEST(Segmentation, PutsTheMaskWhereTheMouthIs) {
+  Segmenter segmenter(kBright, R"({"crop_ratio": 2, "occ_threshold": [0.25, 0.75]})");
+  ASSERT_EQ(segmenter.result, CV_OK);
+  StageFace face;
+  OpenMouth(face);
+  for (Frame frame :
+       {Frame(CV_PIX_FMT_GRAY8), Frame(CV_PIX_FMT_NV21), Frame(CV_PIX_FMT_BGR888, 3), Frame(CV_PIX_FMT_RGBA8888, 4)}) {
+    SCOPED_TRACE(frame.image.pixel_format);
+    frame.image.data = frame.pixels.data();
+    const cv_image_t before = frame.image;
+    Segments found(1);
+    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &face.record, 1, &found.segments), CV_OK);
+    EXPECT_EQ(frame.image.pixel_format, before.pixel_format);
+    EXPECT_EQ(found[0].offset_x, 34);
+    EXPECT_EQ(found[0].offset_y, 24);
+    EXPECT_EQ(found[0].mouth_score, 0);
+    EXPECT_EQ(found[0].mask_threshold[0], 0.25f);
+    EXPECT_EQ(found[0].mask_threshold[1], 0.75f);
+    const cv_image_t& mask = *found[0].mask;
+    EXPECT_EQ(mask.pixel_format, uint32_t{CV_PIX_FMT_GRAY8});
+    EXPECT_EQ(mask.width, 32);
+    EXPECT_EQ(mask.height, 32);
+    EXPECT_EQ(mask.stride, 32);
+    // The white half is 127.5 above the mean, and the deviation is 127.5 * sqrt(256 / 255).
+    for (int y : {0, 1, 17, 29}) {
+      EXPECT_EQ(found.At(0, 0, y), 0);
+      EXPECT_EQ(found.At(0, 14, y), 0);
+      EXPECT_EQ(found.At(0, 15, y), 127);
+      EXPECT_EQ(found.At(0, 16, y), 254);
+      EXPECT_EQ(found.At(0, 29, y), 254);
+      EXPECT_EQ(found.At(0, 30, y), 255);  // outside the map
+    }
+    EXPECT_EQ(found.At(0, 0, 30), 255);
+  }
+}
+
+TEST(Segmentation, ShowsTheNetworkTheLips) {
+  Segmenter segmenter(kLips, R"({"use_mask": true, "crop_ratio": 2, "occ_threshold": "none"})");
+  ASSERT_EQ(segmenter.result, CV_OK);
+  float thresholds[2] = {};
+  EXPECT_EQ(cv_face_segment_get_mask_threshold(segmenter.handle, &thresholds[0], &thresholds[1]), CV_OK);
+  EXPECT_EQ(thresholds[0], 0.5f);
+  EXPECT_EQ(thresholds[1], 0.5f);
+
+  const Frame frame(CV_PIX_FMT_GRAY8);
+  for (int count : {106, 282}) {
+    SCOPED_TRACE(count);
+    StageFace face(count);
+    OpenMouth(face);
+    // Lips 8 pixels high with a gap of 8 between them; corners at the sides of the mouth.
+    const auto arc = [&](int first, int last, float from, float to, float y) {
+      const int n = std::abs(last - first), step = first < last ? 1 : -1;
+      for (int i = 0; i <= n; ++i) face.points[first + i * step] = {from + (to - from) * float(i) / float(n), y, 0};
+    };
+    if (count == 106) {
+      arc(85, 89, 42, 58, 28);
+      arc(96, 100, 42, 58, 36);
+      arc(103, 101, 42, 58, 44);
+      arc(91, 95, 58, 42, 52);
+      face.points[87].y = 28;  // also a corner of the box around the mouth, 24 pixels high
+      face.points[93].y = 52;
+    } else {
+      arc(107, 121, 42, 58, 28);
+      arc(123, 139, 42, 58, 36);
+      arc(140, 154, 42, 58, 44);
+      arc(169, 155, 42, 58, 52);
+      face.points[106] = {42, 40, 0};
+      face.points[122] = {58, 40, 0};
+      face.points[87].y = 28;
+      face.points[93].y = 52;
+    }
+    Segments found(1);
+    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &face.record, 1, &found.segments), CV_OK);
+    // The crop covers 48 pixels from (26, 16) on.
+    ASSERT_EQ(found[0].mask->width, 48);
+    EXPECT_EQ(found[0].offset_x, 26);
+    EXPECT_EQ(found.At(0, 24, 16), 255);  // upper lip
+    EXPECT_EQ(found.At(0, 24, 32), 255);  // lower lip
+    EXPECT_EQ(found.At(0, 24, 24), 0);    // between them
+    EXPECT_EQ(found.At(0, 24, 3), 0);
+    EXPECT_EQ(found.At(0, 3, 16), 0);
+  }
+}
+
+TEST(Segmentation, RefusesWhatItCannotCutOut) {
+  Segmenter segmenter(kBright, R"({"crop_ratio": 2})");
+  ASSERT_EQ(segmenter.result, CV_OK);
+  Frame frame(CV_PIX_FMT_GRAY8);
+  StageFace good, no_mouth, short_list(105), dense_list(200), turned;
+  for (StageFace* face : {&good, &short_list, &dense_list, &turned}) OpenMouth(*face);
+  std::fill_n(turned.extra.affine_mat, 9, 0.f);  // a record that never had a crop
+  StageFace nowhere;
+  OpenMouth(nowhere, std::numeric_limits<float>::quiet_NaN());
+  cv_face_result_t bare{};
+
+  const auto with = [&](auto change) {
+    cv_image_t image = frame.image;
+    change(image);
+    return image;
+  };
+  const cv_image_t unknown = with([](auto&image) { image.pixel_format = 99; }),
+                   narrow = with([](auto&image) { image.stride = 99; }),
+                   empty = with([](auto&image) { image.height = 0; }),
+                   missing = with([](auto&image) { image.data = nullptr; }),
+                   far = with([](auto&image) { image.device = CV_DEVICE_CUDA; });
+  const struct {
+    const char* name;
+    const cv_image_t* image;
+    const cv_face_result_t* face;
+    int count;
+    cv_result_t result;
+  } cases[] = {
+      {"no image", nullptr, &good.record, 1, -1},
+      {"no face", &frame.image, nullptr, 1, -1},
+      {"no count", &frame.image, &good.record, 0, -1},
+      {"format", &unknown, &good.record, 1, -6},
+      {"short rows", &narrow, &good.record, 1, -1},
+      {"no rows", &empty, &good.record, 1, -1},
+      {"no pixels", &missing, &good.record, 1, -1},
+      {"device", &far, &good.record, 1, -1},
+      {"no extra record", &frame.image, &bare, 1, -1},
+      {"105 points", &frame.image, &short_list.record, 1, -1},
+      {"200 points", &frame.image, &dense_list.record, 1, -1},
+      {"closed in one point", &frame.image, &no_mouth.record, 1, -4},
+      {"no crop", &frame.image, &turned.record, 1, -4},
+      {"no position", &frame.image, &nowhere.record, 1, -4},
+  };
+  cv_face_segment_t marker{}, *segments = &marker;
+  for (const auto& row : cases) {
+    // A good face before, so that there is a result that could come back.
+    Segments before(1);
+    EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &good.record, 1, &before.segments), CV_OK);
+    EXPECT_EQ(cv_face_segment_process(segmenter.handle, row.image, row.face, row.count, &segments), row.result)
+        << row.name;
+    EXPECT_EQ(segments, &marker) << row.name;
+  }
+  const cv_face_result_t both[] = {good.record, bare};
+  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, both, 2, &segments), -1);
+  EXPECT_EQ(segments, &marker);
+
+  HandleBase tracker(HandleKind::kTracker);
+  float threshold = 7;
+  for (cv_handle_t handle : {cv_handle_t{}, cv_handle_t{&tracker}}) {
+    EXPECT_EQ(cv_face_segment_process(handle, &frame.image, &good.record, 1, &segments), -1);
+    EXPECT_EQ(cv_face_segment_get_mask_threshold(handle, &threshold, &threshold), -2);
+    cv_face_destroy_segment(handle);
+  }
+  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &good.record, 1, nullptr), -1);
+  EXPECT_EQ(cv_face_segment_get_mask_threshold(segmenter.handle, &threshold, nullptr), -1);
+  EXPECT_EQ(threshold, 7);
+  cv_face_segment_release(nullptr, 1);
+  cv_face_segment_release(&marker, 0);
+}
+
+TEST(Segmentation, RefusesPackagesThatDoNotServe) {
+  int marker = 0;
+  cv_handle_t handle = &marker;
+  EXPECT_EQ(cv_face_segment_create_handle(nullptr, "/nowhere"), -1);
+  EXPECT_EQ(cv_face_segment_create_handle(&handle, nullptr), -1);
+  EXPECT_LT(cv_face_segment_create_handle(&handle, "/nowhere"), 0);
+  EXPECT_LT(cv_face_segment_create_handle(&handle, __FILE__), 0);
+  EXPECT_EQ(handle, &marker);
+  const char *batch = "input data 2 1 8 8\nkernel VRK3.fp32.relu map data\noutput map\n",
+             *pairs = "input data 1 2 8 8\nkernel VRK3.fp32.relu map data\noutput map\n";
+  EXPECT_EQ(Segmenter(kBright, "no settings").result, -8);
+  EXPECT_EQ(Segmenter(batch, "{}").result, -8);
+  EXPECT_EQ(Segmenter(pairs, "{}").result, -8);
+}
