@@ -143,11 +143,11 @@ void PackWeights(const ConvShape& s, bool plain, const float* raw, float* packed
   }
 }
 
-uint64_t ScratchSize(const ConvShape& s, bool plain) {
-  const uint64_t rows = s.tuning[1], cols = s.tuning[2];
-  return GroupScratchSize(s, plain) +
-         4 * (((rows - 1) * s.stride_h + s.kernel_h) * ((cols - 1) * s.stride_w + s.kernel_w) * Depth(s, plain) +
-              8 * rows * cols);
+uint64_t ScratchSize(const ConvShape& s, bool plain) {  // of the largest tile
+  const uint64_t rows = std::min(s.tuning[1], base::RoundUp(s.out_h, 2));
+  const uint64_t cols = std::min(s.tuning[2], base::RoundUp(s.out_w, 4));
+  const uint64_t in_rows = (rows - 1) * s.stride_h + s.kernel_h, in_cols = (cols - 1) * s.stride_w + s.kernel_w;
+  return GroupScratchSize(s, plain) + 4 * (in_rows * in_cols * Depth(s, plain) + 8 * rows * cols);
 }
 
 }  // namespace

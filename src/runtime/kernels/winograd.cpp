@@ -28,6 +28,7 @@ template <class F>
 class Winograd {
  public:
   static constexpr int64_t kPositions = F::n * F::n;
+  static constexpr Sums kSums = F::n > 4 ? Sums::kPaired : Sums::kInOrder;  // pairs save nothing in the smallest tiles
 
   Winograd(const ConvShape& s, const ConvData& d, Border border, Activation activation)
       : s_(s),
@@ -87,7 +88,7 @@ class Winograd {
                                   : CopyWindow<4, Beyond::kZero>)(plane, s_.h, s_.w, y, x, F::n, width, copy);
       window = copy;
     }
-    TransformInput<F, Sums::kPaired, 10>(
+    TransformInput<F, kSums, 10>(
         tiles,
         [&](int j, float32x4_t(&column)[F::n]) CVFACE_UNROLLED {
           const int64_t from = SourceOf(beyond_, left + j, width);
@@ -124,7 +125,7 @@ class Winograd {
       float* const out = plane + Row(tile) * stride + 4 * Col(tile);
       float* const to = whole ? out : copy;
       const int64_t to_stride = whole ? stride : 4 * F::m;
-      TransformOutput<F, Sums::kPaired, false>(
+      TransformOutput<F, kSums, false>(
           [&](int i, int j) CVFACE_UNROLLED { return vld1q_f32(in + (i * F::n + j) * rows * slots_); }, bias,
           [&](int i, int j, float32x4_t value)
               CVFACE_UNROLLED { vst1q_f32(to + i * to_stride + 4 * j, vmaxq_f32(value, lowest_)); });
