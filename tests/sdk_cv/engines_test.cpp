@@ -8,6 +8,7 @@
 
 #include "base/check.h"
 #include "sdk_cv/engine.h"
+#include "sdk_cv/formats.h"
 #include "sdk_cv/operations.h"
 
 using testing::ElementsAre;
@@ -51,11 +52,15 @@ class AllEngines : public testing::TestWithParam<const ImageEngine*> {
     return IMat(DEV_CPU, 1, rows, cols, format, buffers_.back().data());
   }
 
+  // 1 when images of the format can have odd sides.
+  static int Odd(PixelFormat format) { return InfoOf(format).layout != PixelLayout::kSubsampled; }
+  static int Odd(FormatPair formats) { return Odd(formats.first) & Odd(formats.second); }
+
   template <class Key, class... Params, class Run>
   void ForKeys(const Table<Key, Params...>& table, Run run) {
     for (const auto& function : table) {
       for (const Key& key : function.keys) {
-        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key), 0) << function.failure) << function.failure;
+        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key, Odd(key)), 0) << function.failure) << function.failure;
         buffers_.clear();
       }
     }
@@ -68,42 +73,43 @@ class AllEngines : public testing::TestWithParam<const ImageEngine*> {
 TEST_P(AllEngines, StayInTheirImages) {
   const ImageEngine& engine = *GetParam();
   const Matrix3x3 shrink{{{1.7f, 0.1f, -1}, {0.2f, 1.4f, -1}, {0, 0, 1}}};
-  ForKeys(engine.cvt, [&](auto run, FormatPair key) {
-    IMat out = Make(key.second, 6, 10);
-    return run(Make(key.first, 6, 10), out);
+  ForKeys(engine.cvt, [&](auto run, FormatPair key, int odd) {
+    IMat out = Make(key.second, 6 + odd, 22 + odd);
+    return run(Make(key.first, 6 + odd, 22 + odd), out);
   });
-  ForKeys(engine.resize, [&](auto run, PixelFormat format) {
-    IMat small = Make(format, 4, 6), large = Make(format, 10, 22);
+  ForKeys(engine.resize, [&](auto run, PixelFormat format, int odd) {
+    IMat small = Make(format, 4 + odd, 6 + odd), large = Make(format, 10 + odd, 34 + odd);
     const InterpType other = format == PIX_FMT_GRAY16 ? INTERP_BILINEAR : INTERP_AREA;
-    return run(Make(format, 6, 10), small, INTERP_BILINEAR) | run(Make(format, 6, 10), large, other);
+    return run(Make(format, 6 + odd, 22 + odd), small, INTERP_BILINEAR) |
+           run(Make(format, 6 + odd, 22 + odd), large, other);
   });
-  ForKeys(engine.crop, [&](auto run, PixelFormat format) {
-    IMat out = Make(format, 4, 6, 0);
-    const int status = run(Make(format, 6, 10), out, 4, 2);
+  ForKeys(engine.crop, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 4 + odd, 18 + odd, 0);
+    const int status = run(Make(format, 6 + odd, 22 + odd), out, 4, 2);
     EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
     return status;
   });
-  ForKeys(engine.rotate, [&](auto run, PixelFormat format) {
-    IMat out = Make(format, 10, 6, 0);
-    const int status = run(Make(format, 6, 10), out, 90);
+  ForKeys(engine.rotate, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 22 + odd, 6 + odd, 0);
+    const int status = run(Make(format, 6 + odd, 22 + odd), out, 90);
     EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
-    return status | run(Make(format, 6, 10), out, 270);
+    return status | run(Make(format, 6 + odd, 22 + odd), out, 270);
   });
-  ForKeys(engine.flip, [&](auto run, PixelFormat format) {
-    IMat image = Make(format, 6, 10);
+  ForKeys(engine.flip, [&](auto run, PixelFormat format, int odd) {
+    IMat image = Make(format, 6 + odd, 22 + odd);
     return run(image, image, true) | run(image, image, false);
   });
   const auto warp = [&](BorderMode border) {
-    return [&, border](auto run, FormatPair key) {
-      IMat out = Make(key.second, 6, 10);
-      return run(Make(key.first, 6, 10), out, shrink, INTERP_BILINEAR, border, Scalar{});
+    return [&, border](auto run, FormatPair key, int odd) {
+      IMat out = Make(key.second, 6 + odd, 22 + odd);
+      return run(Make(key.first, 6 + odd, 22 + odd), out, shrink, INTERP_BILINEAR, border, Scalar{});
     };
   };
   ForKeys(engine.warp_affine, warp(BORDER_CONSTANT));
   ForKeys(engine.warp_perspective, warp(BORDER_REPLICATE));
-  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format) {
-    IMat out = Make(format, 6, 10);
-    return run(Make(format, 6, 10), out, 5, 0.f, BORDER_DEFAULT);
+  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 6 + odd, 22 + odd);
+    return run(Make(format, 6 + odd, 22 + odd), out, 5, 0.f, BORDER_DEFAULT);
   });
 }
 
