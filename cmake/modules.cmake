@@ -6,14 +6,18 @@ function(cvface_module folder)
   set_property(GLOBAL APPEND PROPERTY CVFACE_MODULES ${name})
 endfunction()
 
-# cvface_test(NAME SOURCE... [PACKAGES] [LABELS LABEL...]): a GoogleTest program over the internal names of the library.
-# PACKAGES gives it the built-in model packages. The label "threads" puts it into the thread sanitizer's run as well.
+# cvface_test(NAME SOURCE... [PACKAGES] [PHOTOS] [LABELS LABEL...]): a GoogleTest program over the internal names of the
+# library. PACKAGES gives it the built-in model packages, PHOTOS the pictures of tests/api/photo.h. The label "threads"
+# puts it into the thread sanitizer's run as well.
 function(cvface_test name)
-  cmake_parse_arguments(ARG "PACKAGES" "" "LABELS" ${ARGN})
+  cmake_parse_arguments(ARG "PACKAGES;PHOTOS" "" "LABELS" ${ARGN})
   add_executable(test_${name} ${ARG_UNPARSED_ARGUMENTS})
   target_link_libraries(test_${name} PRIVATE cvface_internal GTest::gmock_main)
   if(ARG_PACKAGES)
     target_link_libraries(test_${name} PRIVATE cvface_packages)
+  endif()
+  if(ARG_PHOTOS)
+    target_link_libraries(test_${name} PRIVATE cvface_photos)
   endif()
   target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
   add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})

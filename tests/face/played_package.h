@@ -35,3 +35,14 @@ inline std::unique_ptr<protector::ModelLoader> PlayedPackage(const std::string& 
   loader->SetNetConfig(net, {kTestEngine, nullptr});
   return loader;
 }
+
+// The code of the exception that a component throws; 0 for none.
+template <class Body>
+int CodeOf(Body body) {
+  try {
+    body();
+    return 0;
+  } catch (const kvsdk::core::CV_Common_Exception& error) {
+    return error.code;
+  }
+}

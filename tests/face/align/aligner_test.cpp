@@ -54,16 +54,6 @@ struct Frame {
 
 constexpr char kHeads[] = R"(,"has_score":true,"has_occlusion":true,"crop_ratio":0.25)";
 
-template <class Body>
-int CodeOf(Body body) {
-  try {
-    body();
-    return 0;
-  } catch (const core::CV_Common_Exception& error) {
-    return error.code;
-  }
-}
-
 }  // namespace
 
 TEST(AlignerOcclusion, FacesByRectangle) {

@@ -1,0 +1,65 @@
+// The built-in networks on frames made from a portrait.
+#include <gtest/gtest.h>
+
+#include "face/track/tracker_facial.h"
+#include "sdk_model/builtin_packages.h"
+#include "tests/api/photo.h"
+
+using namespace kvsdk;
+
+namespace {
+
+std::unique_ptr<protector::ModelLoader> OpenBuiltin(const protector::BuiltinPackage& package) {
+  protector::ModelLoader* loader = nullptr;
+  cv_common_load_model_from_buffer(package.begin, package.end, &loader);
+  cv_common_set_model_config(loader, "", {KV_COMPILED_GRAPH, nullptr});
+  return std::unique_ptr<protector::ModelLoader>(loader);
+}
+
+// 320 x 240 pixels of the portrait from (left, top) on, enlarged.
+struct View {
+  int left, top, percent;
+
+  Photo Show() const {
+    static Photo photo = Photo::Read(CVFACE_PORTRAIT);
+    return photo.Map(320, 240, {100, 0, percent * left, 0, 100, percent * top}, percent).As(CV_PIX_FMT_BGR888);
+  }
+  float X(float x) const { return (x - static_cast<float>(left)) * static_cast<float>(percent) / 100; }
+  float Y(float y) const { return (y - static_cast<float>(top)) * static_cast<float>(percent) / 100; }
+};
+
+}  // namespace
+
+TEST(FollowedFace, KeepsItsIdentityUntilItLeaves) {
+  const auto aligner = OpenBuiltin(protector::kAligner106Package), matcher = OpenBuiltin(protector::kTemplatePackage);
+  const auto tracker = TrackerTemplateFacialFactory(aligner.get(), matcher.get(), 0).Create();
+  const View first = {60, 20, 100};
+  const Photo photo = first.Show();
+  cv_detection_result_t found{};
+  found.rect = {123, 67, 210, 151};
+  ASSERT_EQ(tracker->AddTargets(&photo.image, &found, 1, 1, &photo.image, 0, 1, nullptr), 1);
+
+  std::vector<Point3f> still;
+  for (const View& view : {first, first, View{85, 40, 100}, View{95, 30, 106}, View{105, 35, 112}}) {
+    const Photo frame = view.Show();
+    tracker->Track(&frame.image);
+    ASSERT_EQ(tracker->GetTargetCount(), 1u) << view.left;
+    const auto& face = tracker->GetTargets()[0];
+    EXPECT_EQ(face.id, 0u);
+    ASSERT_EQ(face.result.points.size(), 106u);
+    const struct {
+      int index;
+      float x, y;
+    } points[] = {{46, 223.6f, 127.3f}, {104, 203.3f, 100.9f}, {105, 247.2f, 103.4f}};
+    for (const auto& [index, x, y] : points) {
+      EXPECT_NEAR(face.result.points[index].x, view.X(x), 2) << view.left << ", point " << index;
+      EXPECT_NEAR(face.result.points[index].y, view.Y(y), 2) << view.left << ", point " << index;
+    }
+    if (view.left != first.left) continue;
+    for (size_t i = 0; i < still.size(); ++i) ASSERT_EQ(face.result.points[i].x, still[i].x);  // nothing trembles
+    still = face.result.points;
+  }
+  const Photo body = View{190, 270, 100}.Show();
+  tracker->Track(&body.image);
+  EXPECT_EQ(tracker->GetTargetCount(), 0u);
+}

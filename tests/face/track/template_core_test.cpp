@@ -1,0 +1,201 @@
+#include "face/track/template_core.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "face/track/template_net.h"
+
+using namespace kvsdk;
+using testing::ElementsAre;
+
+namespace {
+
+using Blobs = FakeNet::Blobs;
+
+struct GrayImage {
+  GrayImage(int width, int height) : pixels(size_t(width) * height) {
+    image.data = pixels.data();
+    image.width = image.stride = width;
+    image.height = height;
+  }
+  std::vector<uint8_t> pixels;
+  cv_image_t image{};
+};
+
+std::vector<int> Edges(const cv_rect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
+
+// An answer with one foreground score that stands out: that of cell `index`.
+Blobs OneCell(int faces, int cells, std::function<int(int face)> index, const Blobs& before = {}) {
+  std::vector<float> scores(2 * cells * faces);
+  for (int i = 0; i < faces; ++i) scores[(2 * i + 1) * cells + index(i)] = 4;
+  Blobs blobs = before;
+  blobs.push_back(Blob({faces, 2 * cells, 1, 1}, scores));
+  blobs.push_back(Blob({faces, 4 * cells, 1, 1}));
+  return blobs;
+}
+
+}  // namespace
+
+TEST(TemplateCore, SettingsThatCannotWorkAreRefused) {
+  const struct {
+    const char* more;
+    int code;
+  } cases[] = {
+      {"", 0},
+      {R"(,"total_stride":0)", -8},
+      {R"(,"total_stride":7)", -8},
+      {R"(,"score_size":1)", -8},
+      {R"(,"score_size":256)", -8},
+      {R"(,"ratios":[1,0])", -8},
+      {R"(,"context_amount":-0.1)", -8},
+      {R"(,"interpolate":"cubic")", -8},
+      {R"(,"interpolate":3)", 0},
+      {R"(,"roll_from":5)", -8},
+      {R"(,"lr":null)", -8},
+      {R"(,"has_rotate":true)", -8},  // needs a threshold
+      {R"(,"has_rotate":true,"rotate_cls_threshold":0.5)", 0},
+      {R"(,"ratios":[])", 0},
+  };
+  for (const auto& [more, code] : cases) EXPECT_EQ(CodeOf([&] { PlayedCore(more, 127, 255, nullptr); }), code) << more;
+}
+
+TEST(TemplateCore, AnchorsHaveTheShapesOfTheRatios) {
+  const auto core = PlayedCore(R"(,"ratios":[0.33,0.5,1,2,3],"score_size":17,"lr":1)", 127, 255, nullptr);
+  ASSERT_EQ(core->AnchorCount(), 1445u);
+  const int sizes[][2] = {{112, 32}, {88, 40}, {64, 64}, {48, 96}, {40, 120}};
+  std::vector<float> scores(2 * 1445), deltas(4 * 1445);
+  for (int i = 0; i < 5; ++i) {
+    scores.assign(2 * 1445, 0);
+    scores[1445 + 289 * i] = 50;  // the upper left cell, so surely that the box takes its size
+    const cv_rect_t rect = core->DecodeScoreMap(scores.data(), deltas.data(), {1000, 1000, 64, 64}, 1).rect;
+    EXPECT_THAT(Edges(rect), ElementsAre(936 - sizes[i][0] / 2, 936 - sizes[i][1] / 2, 936 + sizes[i][0] / 2,
+                                         936 + sizes[i][1] / 2));
+  }
+}
+
+TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
+  std::vector<float> scores(18), deltas(36);
+  scores[9 + 5] = 4;
+  const auto decode = [&](const char* influence) {
+    const std::string more = R"(,"penalty_k":0.1,"lr":0.3,"window_influence":)";
+    return PlayedCore(more + influence, 127, 255, nullptr)
+        ->DecodeScoreMap(scores.data(), deltas.data(), {200, 150, 64, 64}, 0.5f);
+  };
+  const auto by_score = decode("0");
+  EXPECT_THAT(Edges(by_score.rect), ElementsAre(175, 109, 257, 191));
+  EXPECT_NEAR(by_score.score, 0.982, 1e-3);
+  const auto by_place = decode("0.9");  // the middle counts more than the score
+  EXPECT_THAT(Edges(by_place.rect), ElementsAre(164, 114, 236, 186));
+  EXPECT_NEAR(by_place.score, 0.5, 1e-3);
+
+  scores.assign(18, NAN);
+  EXPECT_THAT(Edges(decode("0").rect), ElementsAre(168, 118, 232, 182));
+}
+
+TEST(TemplateCore, SubWindows) {
+  GrayImage columns(256, 256);
+  for (size_t i = 0; i < columns.pixels.size(); ++i) columns.pixels[i] = static_cast<uint8_t>(i % 256);
+  const auto core = PlayedCore("", 127, 255, nullptr);
+  std::vector<float> planes(2 * 127 * 127);
+  ASSERT_EQ(core->GetSubWindow(&columns.image, {{100, 100, 127, 0}, {100, 100, 127, 90}}, 127, planes.data()), 0);
+  for (int y : {0, 60, 126})
+    for (int x = 0; x < 127; ++x) {
+      ASSERT_EQ(planes[y * 127 + x], 37 + x);
+      ASSERT_NEAR(planes[127 * 127 + x * 127 + y], 163 - x, 1);  // the columns of the image go upwards
+    }
+  columns.image.pixel_format = CV_PIX_FMT_NV21;
+  EXPECT_EQ(core->GetSubWindow(&columns.image, {{100, 100, 127, 0}}, 127, planes.data()), -6);
+}
+
+TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
+  const struct {
+    std::vector<float> scores;
+    float angle, expected;
+  } cases[] = {
+      {{0, 0, 0, 9}, 350, 80},  {{9, 0, 0, 0}, 90, -90}, {{0, 0, 9, 0}, 33, 33},
+      {{0, 0, 0, 9}, 270, 360}, {{5, 5, 0, 0}, 10, 10},  // half and half is not more than the threshold
+      {{0, 0, 0, 200}, 0, 90},
+  };
+  GrayImage image(64, 64);
+  for (const char* batch : {"true", "false"}) {
+    size_t next = 0;
+    const auto core = PlayedCore(R"(,"has_rotate":true,"rotate_cls_threshold":0.5,"batch_mode":)" + std::string(batch),
+                                 15, 31, [&](int faces, const float*, const auto&) {
+                                   std::vector<float> scores;
+                                   for (int i = 0; i < faces; ++i, ++next)
+                                     scores.insert(scores.end(), cases[next].scores.begin(), cases[next].scores.end());
+                                   return Blobs{Blob({faces, 4, 1, 1}, scores)};
+                                 });
+    std::vector<float> angles, expected;
+    for (const auto& row : cases) angles.push_back(row.angle), expected.push_back(row.expected);
+    ASSERT_EQ(core->EstimateRoll(&image.image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles), 0);
+    EXPECT_EQ(angles, expected) << batch;
+  }
+  std::vector<float> angles = {7};
+  EXPECT_EQ(PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image.image, {{10, 10, 30, 30}}, angles), 0);
+  EXPECT_THAT(angles, ElementsAre(7));
+}
+
+// The face with the brighter exemplar goes one cell to the right in its own direction, the other one down.
+TEST(TemplateCore, FacesMoveTheirOwnWay) {
+  GrayImage image(200, 100);
+  for (int y = 0; y < 100; ++y)
+    for (int x = 0; x < 200; ++x) image.pixels[y * 200 + x] = x < 100 ? 50 : 150;
+  for (const char* more :
+       {R"(,"batch_mode":true)", R"(,"batch_mode":false)", R"(,"has_rotate":true,"rotate_cls_threshold":0.5)"}) {
+    int outputs = 2;
+    const auto core = PlayedCore(more, 15, 31, [&](int faces, const float* features, const auto&) {
+      const bool rotates = std::string(more).find("rotate") != std::string::npos;
+      Blobs answer = OneCell(
+          faces, 9, [&](int i) { return features[i] > 100 ? 5 : 7; },
+          rotates ? Blobs{Blob({faces, 4, 1, 1})} : Blobs{});
+      answer.resize(outputs + (rotates && outputs == 2));
+      return answer;
+    });
+    std::vector<track_state> states;
+    ASSERT_EQ(core->Init(&image.image, {}, {}, states), 0);
+    EXPECT_TRUE(states.empty());
+    // With their surroundings the faces have 31 pixels, which the network sees as 15: a cell of 8 is 16.5 pixels wide.
+    ASSERT_EQ(core->Init(&image.image, {{30, 40, 50, 50}, {140, 40, 160, 50}}, {0, 90}, states), 0);
+    ASSERT_EQ(core->Track(&image.image, states), 0);
+    EXPECT_THAT(Edges(states[0].rect), ElementsAre(30, 57, 50, 67)) << more;
+    EXPECT_THAT(Edges(states[0].bound_rect), ElementsAre(30, 57, 50, 67)) << more;
+    EXPECT_THAT(Edges(states[1].rect), ElementsAre(140, 57, 160, 67)) << more;  // turned: right is down
+    EXPECT_THAT(Edges(states[1].bound_rect), ElementsAre(145, 52, 155, 72)) << more;
+    EXPECT_NEAR(states[1].score, 0.982, 1e-3);
+
+    // An error changes nothing.
+    const cv_rect_t before = states[0].rect;
+    outputs = 1;
+    EXPECT_EQ(CodeOf([&] { core->Track(&image.image, states); }), -4) << more;
+    outputs = 0;
+    EXPECT_EQ(CodeOf([&] { core->Init(&image.image, {{0, 0, 9, 9}}, {0}, states); }), -4) << more;
+    image.image.pixel_format = CV_PIX_FMT_NV21;
+    EXPECT_EQ(core->Track(&image.image, states), -6);
+    image.image.pixel_format = CV_PIX_FMT_GRAY8;
+    EXPECT_EQ(states.size(), 2u);
+    EXPECT_EQ(Edges(states[0].rect), Edges(before));
+  }
+  const auto core =
+      PlayedCore(R"(,"ratios":[])", 15, 31, [](int n, auto, auto&) { return OneCell(n, 9, [](int) { return 0; }); });
+  std::vector<track_state> states(1);
+  EXPECT_EQ(CodeOf([&] { core->Track(&image.image, states); }), -4);
+}
+
+TEST(BoxFilter, HoldsAveragesOrFollows) {
+  using Box = AdaptiveBilateralFilterRect::Box;
+  const Box box = {10, 10, 110, 110};
+  const auto second = [&](float shift, float threshold) {
+    AdaptiveBilateralFilterRect filter;
+    EXPECT_EQ(filter.Filter(box, threshold), box);
+    return filter.Filter({10 + shift, 10, 110 + shift, 110}, threshold);
+  };
+  EXPECT_EQ(second(2, 0.9f), box);     // 98 of 102 columns in common
+  EXPECT_EQ(second(20, 0.9f)[0], 30);  // 80 of 120
+  EXPECT_EQ(second(200, -1), box);
+  // The diagonal is 141.4, sigma an eighth of it: the old value weighs 0.55509 exp(-4 / 312.5).
+  EXPECT_NEAR(second(2, 0.97f)[0], 10 + 2 * 0.444909 / (0.444909 + 0.555091 * std::exp(-4 / 312.5)), 1e-3);
+  EXPECT_EQ(second(2, 0.97f)[1], 10);
+}

@@ -1,0 +1,198 @@
+#include "face/track/tracker_facial.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "face/track/template_net.h"
+
+using namespace kvsdk;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+std::vector<int> Edges(const cv_rect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
+
+// Puts four landmarks into the corners of each box. Scores go by the left edge of the box.
+class FakeAligner : public AlignerBase {
+ public:
+  void AlignBatch(const cv_image_t*, const std::vector<cv_rect_t>&, landmarks_result**, int) override {}
+  void Align(const cv_image_t*, landmarks_result**, int) override {}
+  void AlignRotatedRects(const cv_image_t*, const std::vector<cv_rect_t>& rects, const std::vector<float>& degrees,
+                         landmarks_result** results) override {
+    boxes = rects;
+    angles = degrees;
+    if (fails) throw core::CV_Common_Exception(-4);
+    for (size_t i = 0; i < rects.size(); ++i) {
+      const auto f = [](int edge) { return static_cast<float>(edge); };
+      const auto [l, t, r, b] = rects[i];
+      results[i]->points = {{f(l), f(t), 0}, {f(r), f(t), 0}, {f(r), f(b), 0}, {f(l), f(b), 0}};
+      results[i]->score = score ? score(rects[i]) : 0.6f;
+    }
+  }
+  int GetPointsCount() override { return points_count; }
+  Points GetMeanPose() override { return {{0, 0}, {100, 0}, {100, 100}, {0, 100}}; }
+  float GetAlignThreshold() override { return 0.5f; }
+  float GetQualityThreshold() override { return 0.9f; }
+
+  std::vector<cv_rect_t> boxes;
+  std::vector<float> angles;
+  std::function<float(const cv_rect_t&)> score;
+  bool fails = false;
+  int points_count = 4;
+};
+
+// A tracker whose faces all go `cells` cells to the right in each frame; a cell is a quarter of a face of 20 pixels.
+struct World {
+  explicit World(const std::string& more = "") {
+    auto played = std::make_unique<FakeAligner>();
+    aligner = played.get();
+    auto core = PlayedCore(R"(,"total_stride":1,"score_size":31)" + more, 15, 31, [this](int faces, auto, auto&) {
+      ++runs;
+      std::vector<float> scores(2 * 961 * faces);
+      for (int i = 0; i < faces; ++i) scores[(2 * i + 1) * 961 + 15 * 31 + 15 + cells] = 9;
+      return FakeNet::Blobs{Blob({faces, 2 * 961, 1, 1}, scores), Blob({faces, 4 * 961, 1, 1})};
+    });
+    tracker = std::make_unique<TrackerTemplateFacial>(std::move(played), std::move(core));
+    frame.data = pixels.data();
+    frame.width = frame.stride = 640;
+    frame.height = 480;
+  }
+
+  int Add(std::vector<cv_rect_t> boxes, int limit = -1) {
+    std::vector<cv_detection_result_t> detections(boxes.size());
+    for (size_t i = 0; i < boxes.size(); ++i) detections[i].rect = boxes[i];
+    return tracker->AddTargets(&frame, detections.data(), static_cast<int>(boxes.size()), limit, &frame, 0, 1, nullptr);
+  }
+  std::vector<uint64_t> Ids() {
+    std::vector<uint64_t> ids;
+    for (const auto& target : tracker->GetTargets()) ids.push_back(target.id);
+    return ids;
+  }
+  std::vector<int> Face(int i) { return Edges(tracker->GetTargets()[i].detection.rect); }
+
+  std::vector<uint8_t> pixels = std::vector<uint8_t>(640 * 480, 100);
+  cv_image_t frame{};
+  FakeAligner* aligner;
+  int cells = 0, runs = 0;
+  std::unique_ptr<TrackerTemplateFacial> tracker;
+};
+
+}  // namespace
+
+TEST(TemplateTracker, DetectionsGoBackIntoTheFrame) {
+  const cv_rect_t box = {10, 20, 110, 220}, small = {11, 21, 31, 41}, crop = {100, 50, 600, 400};
+  const auto map = [](const cv_rect_t& box, int turns, float scale, const cv_rect_t* crop) {
+    return Edges(MapDetectionBox(box, 640, 480, turns, scale, crop));
+  };
+  EXPECT_THAT(map(box, 0, 1, nullptr), ElementsAre(10, 20, 110, 220));
+  EXPECT_THAT(map(box, 1, 1, nullptr), ElementsAre(20, 530, 220, 630));
+  EXPECT_THAT(map(box, 2, 1, nullptr), ElementsAre(530, 260, 630, 460));
+  EXPECT_THAT(map(box, 3, 1, nullptr), ElementsAre(260, 10, 460, 110));
+  EXPECT_THAT(map(small, 0, 2, &crop), ElementsAre(106, 61, 116, 71));
+}
+
+TEST(TemplateTracker, FaceIsMeasuredByItsLandmarks) {
+  const AlignerBase::Points mean = {{0, 0}, {100, 0}, {100, 200}, {0, 200}};
+  for (float degrees : {0.f, 30.f, 90.f, 180.f, -120.f}) {
+    std::vector<Point3f> landmarks;  // half as large, turned clockwise on the screen about (300, 200)
+    const float angle = degrees * 3.14159265f / 180, c = std::cos(angle) / 2, s = std::sin(angle) / 2;
+    for (const auto& [x, y] : mean)
+      landmarks.push_back({300 + c * (x - 50) - s * (y - 100), 200 + s * (x - 50) + c * (y - 100), 0});
+    const RotatedFaceRect face = GetRotatedFaceRect(mean, landmarks);
+    EXPECT_NEAR(std::remainder(face.roll - degrees, 360), 0, 0.01) << degrees;
+    const std::vector<int> box = Edges(face.box), expected = {275, 150, 325, 250};
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(box[i], expected[i], 1) << degrees;
+    EXPECT_NEAR(face.rect.right - face.rect.left, 100 * std::abs(c) + 200 * std::abs(s), 1) << degrees;
+  }
+}
+
+TEST(TrackerTemplateFacial, TakesUpNewFaces) {
+  World world;
+  world.aligner->score = [](const cv_rect_t& box) { return box.left == 300 ? 0.4f : 0.5f; };
+  // The second is no face, the last one lies on the first when it comes again.
+  EXPECT_EQ(world.Add({{100, 100, 120, 120}, {300, 100, 320, 120}, {200, 100, 220, 120}}), 2);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 1));
+  EXPECT_THAT(world.Face(1), ElementsAre(200, 100, 220, 120));
+  EXPECT_EQ(world.Add({{105, 100, 125, 120}}), 0);
+  EXPECT_EQ(world.Add({{400, 100, 420, 120}}, 2), 0);
+  EXPECT_EQ(world.Add({{500, 100, 520, 120}, {400, 100, 420, 120}}, 3), 1);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 1, 2));
+
+  world.tracker->Reset();
+  EXPECT_EQ(world.Add({{100, 100, 120, 120}}), 1);
+  EXPECT_THAT(world.Ids(), ElementsAre(3));
+
+  world.frame.pixel_format = CV_PIX_FMT_NV21;
+  EXPECT_EQ(world.Add({{200, 100, 220, 120}}), 0);
+}
+
+TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
+  World world;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {300, 300, 320, 320}}), 2);
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
+  world.cells = 5;  // of 41 / 15 pixels
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(114, 100, 134, 120));
+  EXPECT_THAT(world.Face(1), ElementsAre(314, 300, 334, 320));
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 1));
+}
+
+TEST(TrackerTemplateFacial, FacesGoAtOnceWhenTheyAreGone) {
+  World world;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {200, 100, 220, 120}, {300, 100, 320, 120}}), 3);
+  world.aligner->score = [](const cv_rect_t& box) { return box.left == 200 ? 0.4f : 1.f; };
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 2));
+  // Two targets on one face: the first stays.
+  world.tracker->GetTargets()[1].detection.rect = {105, 100, 125, 120};
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Ids(), ElementsAre(0));
+}
+
+TEST(TrackerTemplateFacial, ErrorsLeaveTheTargetsAsTheyWere) {
+  World world;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}}), 1);
+  world.cells = 5;
+  world.aligner->fails = true;
+  EXPECT_THROW(world.tracker->Track(&world.frame), core::CV_Common_Exception);
+  EXPECT_THROW(world.Add({{300, 100, 320, 120}}), core::CV_Common_Exception);
+  world.frame.pixel_format = CV_PIX_FMT_NV21;
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
+  EXPECT_THAT(Edges(world.tracker->GetTargets()[0].result.state.rect), ElementsAre(100, 100, 120, 120));
+  EXPECT_THAT(world.Ids(), ElementsAre(0));
+}
+
+TEST(TrackerTemplateFacial, RefusesAnAlignerThatDoesNotFit) {
+  auto aligner = std::make_unique<FakeAligner>();
+  aligner->points_count = 3;
+  EXPECT_THROW(TrackerTemplateFacial(std::move(aligner), PlayedCore("", 15, 31, nullptr)), core::CV_Common_Exception);
+}
+
+TEST(TrackerBase, TakesOverTargetsAndKeepsIdsUnique) {
+  World world;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}}), 1);
+  auto& tracker = *world.tracker;
+  const auto target = [](uint64_t id, int left) {
+    TrackerTemplateFacial::Target target;
+    target.id = id;
+    target.detection.rect = {left, 100, left + 20, 120};
+    return target;
+  };
+  // On the held face; new; new although it lies on the one before.
+  TrackerTemplateFacial::Targets incoming = {target(7, 104), target(5, 200), target(9, 202)};
+  tracker.MergeTargets(incoming);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 5, 9));
+  tracker.RemoveTargets({5, 77});
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 9));
+  EXPECT_EQ(world.Add({{300, 100, 320, 120}}), 1);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 9, 10));
+  TrackerTemplateFacial::Targets others = {target(2, 100)};
+  tracker.SetTargets(others);
+  EXPECT_EQ(others.size(), 3u);
+  EXPECT_EQ(world.Add({{300, 100, 320, 120}}), 1);
+  EXPECT_THAT(world.Ids(), ElementsAre(2, 11));
+}
