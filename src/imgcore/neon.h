@@ -19,4 +19,13 @@ void Store(void* to, Vector vector) {
   std::memcpy(to, &vector, sizeof vector);
 }
 
+// The first 4, 8, 12 or 16 bytes.
+template <int kBytes>
+void StoreFirst(void* to, uint8x16_t bytes) {
+  uint8_t* out = static_cast<uint8_t*>(to);
+  if constexpr (kBytes == 16) return Store(out, bytes);
+  if constexpr (kBytes >= 8) Store(out, vget_low_u8(bytes));
+  if constexpr (kBytes % 8 == 4) Store(out + kBytes - 4, vgetq_lane_u32(vreinterpretq_u32_u8(bytes), kBytes / 4 - 1));
+}
+
 }  // namespace imgcore

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -121,6 +122,10 @@ class TwoTap<float> {
       out[i] = std::fma(row[at[i]], weights[i].first, row[at[i] + channels_] * weights[i].second);
     for (size_t i = single; i < at.size(); ++i) out[i] = row[at[i]];
   }
+  template <int kRows>
+  void AlongRows(std::array<const float*, kRows> rows, std::array<float*, kRows> out) const {
+    for (int row = 0; row < kRows; ++row) AlongRow(rows[row], out[row]);
+  }
 
   void Between(const float* upper, const float* lower, TapWeights<float> weights, float* out) const {
     for (size_t i = 0; i < Size(); ++i) out[i] = std::fma(upper[i], weights.first, lower[i] * weights.second);
@@ -147,38 +152,41 @@ class TwoTap<uint8_t> {
   // Whole blocks.
   size_t Size() const { return (columns_.at.size() + 15) / 16 * 16; }
 
-  void AlongRow(const uint8_t* row, int16_t* out) const {
-    switch (registers_) {
-      case 1:
-        return LookUp<uint8x16_t>(row, out);
-      case 2:
-        return LookUp<uint8x16x2_t>(row, out);
-      case 4:
-        return LookUp<uint8x16x4_t>(row, out);
-    }
-    const auto& [at, weights, single] = columns_;
-    for (size_t i = 0; i < single; ++i)
-      out[i] = static_cast<int16_t>((row[at[i]] * weights[i].first + row[at[i] + channels_] * weights[i].second) >> 4);
-    for (size_t i = single; i < at.size(); ++i) out[i] = static_cast<int16_t>(row[at[i]] << 7);
+  void AlongRow(const uint8_t* row, int16_t* out) const { AlongRows<1>({row}, {out}); }
+
+  template <int kRows>
+  void AlongRows(std::array<const uint8_t*, kRows> rows, std::array<int16_t*, kRows> out) const {
+    if (registers_ == 0)
+      for (int row = 0; row < kRows; ++row) OneByOne(rows[row], out[row]);
+    WithRegisters([&]<int kRegisters>() { LookUp<kRegisters>(rows, out); });
   }
 
   // (upper * first >> 16) + (lower * second >> 16), rounded by the last two bits.
   void Between(const int16_t* upper, const int16_t* lower, TapWeights<uint8_t> weights, uint8_t* out) const {
-    const auto blend = [=](const int16_t* a, const int16_t* b) {
-      const int16x8_t sum = vshrq_n_s16(vqdmulhq_n_s16(Load<int16x8_t>(a), weights.first), 1);
-      return vqrshrun_n_s16(vsraq_n_s16(sum, vqdmulhq_n_s16(Load<int16x8_t>(b), weights.second), 1), 2);
+    const auto blend = [=](size_t i) {
+      const int16x8_t sum = vshrq_n_s16(vqdmulhq_n_s16(Load<int16x8_t>(upper + i), weights.first), 1);
+      return vqrshrun_n_s16(vsraq_n_s16(sum, vqdmulhq_n_s16(Load<int16x8_t>(lower + i), weights.second), 1), 2);
     };
     const size_t size = columns_.at.size();
-    for (size_t i = 0; i < size; i += 16) {
-      const uint8x16_t bytes = vcombine_u8(blend(upper + i, lower + i), blend(upper + i + 8, lower + i + 8));
-      if (i + 16 <= size) {
-        Store(out + i, bytes);
-      } else {
-        uint8_t rest[16];
-        Store(rest, bytes);
-        std::memcpy(out + i, rest, size - i);
-      }
-    }
+    for (size_t i = 0; i < size; i += 16) Put(blend(i), blend(i + 8), size - i, out + i);
+  }
+
+  // Reductions by an even factor are the rounded means of four pixels, and need no more than that.
+  bool IsMean(TapWeights<uint8_t> weights) const {
+    return registers_ > 0 && halves_ && weights.first == 1024 && weights.second == 1024;
+  }
+  void Mean(const uint8_t* upper, const uint8_t* lower, uint8_t* out) const {
+    WithRegisters([&]<int kRegisters>() {
+      const auto blend = [=](const Block& block) {
+        const uint8x16_t places = Load<uint8x16_t>(block.places);
+        const uint8x16_t a = Pick<kRegisters>(upper + block.start, places);
+        const uint8x16_t b = Pick<kRegisters>(lower + block.start, places);
+        return vrshrn_n_u16(vaddl_u8(vget_low_u8(a), vget_low_u8(b)) + vaddl_high_u8(a, b), 2);
+      };
+      const Block* block = blocks_.data();
+      const size_t size = columns_.at.size();
+      for (size_t i = 0; i < size; i += 16, block += 2) Put(blend(block[0]), blend(block[1]), size - i, out + i);
+    });
   }
 
  private:
@@ -190,12 +198,29 @@ class TwoTap<uint8_t> {
     int32_t start;
   };
 
+  template <class Run>
+  void WithRegisters(Run run) const {
+    if (registers_ == 1) run.template operator()<1>();
+    if (registers_ == 2) run.template operator()<2>();
+    if (registers_ == 4) run.template operator()<4>();
+  }
+
+  // Writes the first `left` of sixteen values.
+  static void Put(uint8x8_t first, uint8x8_t second, size_t left, uint8_t* out) {
+    const uint8x16_t bytes = vcombine_u8(first, second);
+    if (left >= 16) return Store(out, bytes);
+    uint8_t rest[16];
+    Store(rest, bytes);
+    std::memcpy(out, rest, left);
+  }
+
   // False when the row is shorter than a stretch, when a block needs a longer one, or when a pair of weights does not
   // make a whole.
   bool MakeBlocks(size_t row_size, size_t stretch) {
     if (row_size < stretch) return false;
     const auto& [at, weights, single] = columns_;
     blocks_.assign(Size() / 8, {});
+    halves_ = true;
     for (size_t i = 0; i < at.size(); ++i) {
       Block& block = blocks_[i / 8];
       if (i % 8 == 0) {  // with the whole first pixel: the next one may come from the same source
@@ -206,30 +231,55 @@ class TwoTap<uint8_t> {
       block.places[i % 8] = static_cast<uint8_t>(first);
       block.places[i % 8 + 8] = static_cast<uint8_t>(second);
       block.weights[i % 8] = static_cast<int16_t>(weights[i].second * -16);
+      halves_ &= weights[i].second == 1024;
     }
     return true;
   }
 
-  static uint8x16_t Pick(uint8x16_t from, uint8x16_t places) { return vqtbl1q_u8(from, places); }
-  static uint8x16_t Pick(uint8x16x2_t from, uint8x16_t places) { return vqtbl2q_u8(from, places); }
-  static uint8x16_t Pick(uint8x16x4_t from, uint8x16_t places) { return vqtbl4q_u8(from, places); }
+  void OneByOne(const uint8_t* row, int16_t* out) const {
+    const auto& [at, weights, single] = columns_;
+    for (size_t i = 0; i < single; ++i)
+      out[i] = static_cast<int16_t>((row[at[i]] * weights[i].first + row[at[i] + channels_] * weights[i].second) >> 4);
+    for (size_t i = single; i < at.size(); ++i) out[i] = static_cast<int16_t>(row[at[i]] << 7);
+  }
 
-  // first * 128 + ((second - first) * weight >> 4). The doubling product cuts its lower 16 bits; the weight is negated,
-  // because 2048 * 16 has no positive form.
-  template <class Stretch>
-  void LookUp(const uint8_t* row, int16_t* out) const {
-    for (const Block& block : blocks_) {
-      const uint8x16_t both = Pick(Load<Stretch>(row + block.start), Load<uint8x16_t>(block.places));
-      const int16x8_t first = vreinterpretq_s16_u16(vshll_n_u8(vget_low_u8(both), 7));
-      const int16x8_t second = vreinterpretq_s16_u16(vshll_high_n_u8(both, 7));
-      Store(out, vaddq_s16(first, vqdmulhq_s16(vsubq_s16(first, second), Load<int16x8_t>(block.weights))));
-      out += 8;
+  // The bytes at the places of a stretch of kRegisters vectors.
+  template <int kRegisters>
+  static uint8x16_t Pick(const uint8_t* from, uint8x16_t places) {
+    const auto part = [from](int i) { return Load<uint8x16_t>(from + 16 * i); };
+    if constexpr (kRegisters == 1) return vqtbl1q_u8(part(0), places);
+    if constexpr (kRegisters == 2) return vqtbl2q_u8({part(0), part(1)}, places);
+    if constexpr (kRegisters == 4) return vqtbl4q_u8({part(0), part(1), part(2), part(3)}, places);
+  }
+
+  template <int kRegisters, size_t kRows>
+  void LookUp(std::array<const uint8_t*, kRows> rows, std::array<int16_t*, kRows> out) const {
+    // Two blocks of all rows go side by side, step by step, so that none waits for itself.
+    constexpr size_t kParallel = 2 * kRows;
+    const auto each = [](auto step) {
+      [&]<size_t... k>(std::index_sequence<k...>) { (step(k, k / 2, k % 2), ...); }
+      (std::make_index_sequence<kParallel>());
+    };
+    std::array<uint8x16_t, kParallel> both;
+    std::array<int16x8_t, kParallel> first, change;
+    const Block* const end = blocks_.data() + blocks_.size();
+    ptrdiff_t at = 0;
+    for (const Block* block = blocks_.data(); block < end; block += 2, at += 16) {
+      const uint8x16_t places[2] = {Load<uint8x16_t>(block[0].places), Load<uint8x16_t>(block[1].places)};
+      const int16x8_t weights[2] = {Load<int16x8_t>(block[0].weights), Load<int16x8_t>(block[1].weights)};
+      each([&](size_t k, size_t row, size_t i) { both[k] = Pick<kRegisters>(rows[row] + block[i].start, places[i]); });
+      each([&](size_t k, size_t, size_t) { first[k] = vreinterpretq_s16_u16(vshll_n_u8(vget_low_u8(both[k]), 7)); });
+      each(
+          [&](size_t k, size_t, size_t) { change[k] = first[k] - vreinterpretq_s16_u16(vshll_high_n_u8(both[k], 7)); });
+      each([&](size_t k, size_t, size_t i) { change[k] = vqdmulhq_s16(change[k], weights[i]); });
+      each([&](size_t k, size_t row, size_t i) { Store(out[row] + at + 8 * i, first[k] + change[k]); });
     }
   }
 
   Columns<uint8_t> columns_;
   int channels_;
-  int registers_ = 0;
+  int registers_ = 0;  // that a stretch fills; without one, values go one by one
+  bool halves_ = false;
   std::vector<Block> blocks_;
 };
 
@@ -239,21 +289,30 @@ void ResizeTwoTap(Image<const T> in, Image<T> out, int channels) {
   const TwoTap<T> blend(Columns<T>(Rule(), in.width, out.width, channels), size_t(in.width) * channels, channels);
   std::vector<typename TwoTap<T>::Value> upper(blend.Size()), lower(blend.Size());
   int upper_row = -1, lower_row = -1;
-  const auto fill = [&](int row, int* held, auto& values) {
-    if (*held != row) blend.AlongRow(in.Row(row), values.data());
-    *held = row;
-  };
   for (int y = 0; y < out.height; ++y) {
     const Tap tap = Rule::At(in.height, out.height, y);
-    const int row = std::clamp(tap.at, 0, in.height - 1);
-    if (lower_row == row) {  // so each source row is blended about once
+    const int first = std::clamp(tap.at, 0, in.height - 1), second = std::clamp(tap.at + 1, 0, in.height - 1);
+    TapWeights<T> weights;
+    Rule::Weigh(tap.f, &weights);
+    if constexpr (std::is_same_v<T, uint8_t>) {
+      if (blend.IsMean(weights)) {
+        blend.Mean(in.Row(first), in.Row(second), out.Row(y));
+        continue;
+      }
+    }
+    if (lower_row == first) {  // so each source row is blended about once
       std::swap(upper, lower);
       std::swap(upper_row, lower_row);
     }
-    fill(row, &upper_row, upper);
-    fill(std::clamp(tap.at + 1, 0, in.height - 1), &lower_row, lower);
-    TapWeights<T> weights;
-    Rule::Weigh(tap.f, &weights);
+    if (upper_row != first && lower_row != second) {
+      blend.template AlongRows<2>({in.Row(first), in.Row(second)}, {upper.data(), lower.data()});
+    } else if (upper_row != first) {
+      blend.AlongRow(in.Row(first), upper.data());
+    } else if (lower_row != second) {
+      blend.AlongRow(in.Row(second), lower.data());
+    }
+    upper_row = first;
+    lower_row = second;
     blend.Between(upper.data(), lower.data(), weights, out.Row(y));
   }
 }

@@ -23,7 +23,10 @@ struct Cut {
 };
 
 struct AsIs {
-  float operator()(float value) const { return value + 0.0f; }  // no negative zero
+  template <class Value>
+  Value operator()(Value value) const {
+    return value + 0.0f;  // no negative zero
+  }
 };
 
 struct Finite {

@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "imgcore/image.h"
-#include "imgcore/numeric.h"
+#include "imgcore/neon.h"
 
 namespace imgcore {
 
@@ -34,19 +34,67 @@ void ScaleRows(Image<const T> in, Image<T> out, float scale, float half = 0.5f) 
   }
 }
 
-// Output pixel (x, y) takes the pixel x * right + y * down values after `start`. Squares of 64 pixels keep the source
-// in the cache when it is read across its rows.
+// Output pixel (x, y) takes the pixel x * right + y * down values after `start`.
+template <int C, class T>
+void CopyPixels(const T* start, ptrdiff_t right, ptrdiff_t down, Image<T> out) {
+  for (int y = 0; y < out.height; ++y) {
+    const T* from = start + y * down;
+    T* to = out.Row(y);
+    for (int x = 0; x < out.width; ++x, from += right, to += C) std::memcpy(to, from, C * sizeof(T));
+  }
+}
+
+// The same where the source runs down its rows as the output runs along its own. Blocks of four columns and of as many
+// rows as fit 16 bytes of the source are turned in registers. Answers how many rows are done; `below` more follow.
+template <int C, class T>
+int TurnBlocks(const T* start, ptrdiff_t right, ptrdiff_t down, Image<T> out, int below) {
+  constexpr int kPixel = C * sizeof(T), kRows = kPixel == 3 ? 4 : 16 / kPixel;
+  // Where the pixels of each output row lie in the 16 bytes of four source rows. When `down` leads back, the last pixel
+  // ends the 16 bytes.
+  uint8_t places[kRows][16] = {};
+  for (int row = 0; row < kRows; ++row)
+    for (int i = 0; i < 4 * kPixel; ++i) {
+      const int first = down > 0 ? row * kPixel : 16 - (row + 1) * kPixel;
+      places[row][i] = static_cast<uint8_t>(i / kPixel * 16 + first + i % kPixel);
+    }
+  const int width = out.width / 4 * 4;
+  int y = 0;
+  for (; y + kRows <= out.height && (out.height + below - y) * kPixel >= 16; y += kRows) {
+    for (int x = 0; x < width; x += 4) {
+      const T* pixel = start + y * down + x * right;
+      const uint8_t* from = reinterpret_cast<const uint8_t*>(down > 0 ? pixel : pixel + C) - (down > 0 ? 0 : 16);
+      const ptrdiff_t step = right * static_cast<ptrdiff_t>(sizeof(T));
+      const uint8x16x4_t block = {Load<uint8x16_t>(from), Load<uint8x16_t>(from + step),
+                                  Load<uint8x16_t>(from + 2 * step), Load<uint8x16_t>(from + 3 * step)};
+      for (int row = 0; row < kRows; ++row) {
+        const uint8x16_t pixels = vqtbl4q_u8(block, Load<uint8x16_t>(places[row]));
+        StoreFirst<4 * kPixel>(out.Row(y + row) + ptrdiff_t{C} * x, pixels);
+      }
+    }
+    CopyPixels<C>(start + y * down + width * right, right, down,
+                  Image<T>{kRows, out.width - width, out.stride, out.Row(y) + ptrdiff_t{C} * width});
+  }
+  return y;
+}
+
+// CopyPixels in squares of 64 pixels, which keep the source in the cache when it is read across its rows.
 template <int C, class T>
 void Walk(const T* start, ptrdiff_t right, ptrdiff_t down, Image<T> out) {
   constexpr int kTile = 64;
   for (int top = 0; top < out.height; top += kTile)
-    for (int left = 0; left < out.width; left += kTile)
-      for (int y = top; y < std::min(top + kTile, out.height); ++y) {
-        const T* from = start + y * down + left * right;
-        T* to = out.Row(y) + ptrdiff_t{C} * left;
-        for (int n = std::min(kTile, out.width - left); n > 0; --n, from += right, to += C)
-          for (int c = 0; c < C; ++c) to[c] = from[c];
+    for (int left = 0; left < out.width; left += kTile) {
+      const T* from = start + top * down + left * right;
+      Image<T> tile{std::min(kTile, out.height - top), std::min(kTile, out.width - left), out.stride,
+                    out.Row(top) + ptrdiff_t{C} * left};
+      if constexpr (C * sizeof(T) <= 4) {
+        if (down == C || down == -C) {
+          const int done = TurnBlocks<C>(from, right, down, tile, out.height - top - tile.height);
+          from += done * down;
+          tile = {tile.height - done, tile.width, tile.stride, tile.Row(done)};
+        }
       }
+      CopyPixels<C>(from, right, down, tile);
+    }
 }
 
 // Clockwise by 90, 180 or 270 degrees; other angles write nothing. An output larger than the turned image is cut where

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <cstring>
+#include <limits>
 #include <type_traits>
 
 #include "base/numeric.h"
@@ -28,10 +28,10 @@ struct Places {
   int32_t x[kTile], y[kTile];
 };
 
-// Source pixels and the parts that they, their right, lower, and lower right neighbours have in the result.
+// Source pixels, and the parts that they and their right, lower, and lower right neighbours have in the result.
 template <class Part>
 struct Cells : Places {
-  Part parts[kTile][4];
+  Part parts[4][kTile];
 };
 
 // What lies outside the source.
@@ -46,13 +46,12 @@ struct Perspective {
   const float* m;
 
   void operator()(int x, int y, int count, Positions* positions) const {
-    const float row_x = std::fma(m[1], static_cast<float>(y), m[2]),
-                row_y = std::fma(m[4], static_cast<float>(y), m[5]),
-                row_w = std::fma(m[7], static_cast<float>(y), m[8]);
+    const auto row = [&](int i) { return std::fma(m[i], static_cast<float>(y), m[i + 1]); };
+    const float row_x = row(1), row_y = row(4), row_w = row(7), step_x = m[0], step_y = m[3], step_w = m[6];
     for (int i = 0; i < count; ++i) {
-      const float column = static_cast<float>(x + i), w = std::fma(m[6], column, row_w);
-      positions->x[i] = std::fma(m[0], column, row_x) / w;
-      positions->y[i] = std::fma(m[3], column, row_y) / w;
+      const float column = static_cast<float>(x + i), w = std::fma(step_w, column, row_w);
+      positions->x[i] = std::fma(step_x, column, row_x) / w;
+      positions->y[i] = std::fma(step_y, column, row_y) / w;
     }
   }
 };
@@ -115,7 +114,10 @@ struct Around {
       Store(cells->y + i, whole_y);
       const float32x4_t right = at_x - vcvtq_f32_s32(whole_x), lower = at_y - vcvtq_f32_s32(whole_y);
       const float32x4_t left = 1 - right, upper = 1 - lower;
-      vst4q_f32(cells->parts[i], (float32x4x4_t{upper * left, right * upper, lower * left, right * lower}));
+      Store(cells->parts[0] + i, upper * left);
+      Store(cells->parts[1] + i, right * upper);
+      Store(cells->parts[2] + i, lower * left);
+      Store(cells->parts[3] + i, right * lower);
     }
   }
 };
@@ -124,11 +126,11 @@ struct Around {
 struct Shares {
   int right, lower;
   template <class Part>
-  void Store(Part* parts) const {
-    parts[0] = static_cast<Part>((32 - right) * (32 - lower));
-    parts[1] = static_cast<Part>(right * (32 - lower));
-    parts[2] = static_cast<Part>((32 - right) * lower);
-    parts[3] = static_cast<Part>(right * lower);
+  void Put(Cells<Part>* cells, int i) const {
+    cells->parts[0][i] = static_cast<Part>((32 - right) * (32 - lower));
+    cells->parts[1][i] = static_cast<Part>(right * (32 - lower));
+    cells->parts[2][i] = static_cast<Part>((32 - right) * lower);
+    cells->parts[3][i] = static_cast<Part>(right * lower);
   }
 };
 
@@ -149,7 +151,7 @@ struct Affine {
     Walk(x, y, count, [=](int i, int64_t at_x, int64_t at_y) {
       cells->x[i] = static_cast<int32_t>(at_x >> 10);
       cells->y[i] = static_cast<int32_t>(at_y >> 10);
-      Shares{static_cast<int>(at_x >> 5 & 31), static_cast<int>(at_y >> 5 & 31)}.Store(cells->parts[i]);
+      Shares{static_cast<int>(at_x >> 5 & 31), static_cast<int>(at_y >> 5 & 31)}.Put(cells, i);
     });
   }
 
@@ -182,18 +184,12 @@ template <class Store>
 struct FusedBlend {
   Store store;
 
-  template <class Value>
-  static Value Sum(const float* parts, Value p00, Value p01, Value p10, Value p11) {
-    const auto add = [](Value value, float part, Value sum) {
-      if constexpr (std::is_same_v<Value, float>)
-        return std::fma(part, value, sum);
-      else
-        return vfmaq_n_f32(sum, value, part);
-    };
-    return add(p11, parts[3], add(p10, parts[2], add(p00, parts[0], p01 * parts[1])));
-  }
   auto operator()(const float* parts, float p00, float p01, float p10, float p11) const {
-    return store(Sum(parts, p00, p01, p10, p11));
+    return store(std::fma(parts[3], p11, std::fma(parts[2], p10, std::fma(parts[0], p00, parts[1] * p01))));
+  }
+  auto operator()(const float32x4_t* parts, float32x4_t p00, float32x4_t p01, float32x4_t p10, float32x4_t p11) const {
+    const float32x4_t upper = vfmaq_f32(parts[1] * p01, parts[0], p00);
+    return store(vfmaq_f32(vfmaq_f32(upper, parts[2], p10), parts[3], p11));
   }
 };
 
@@ -210,33 +206,74 @@ struct ByteShareBlend {
   }
 };
 
-// Blends one pixel from the pixels at `upper` and `lower` and those to their right.
-template <int C, class Value, class Part, class Tin, class Tout, class Blend>
-void BlendPixel(const Blend& blend, const Part* parts, const Tin* upper, const Tin* lower, Tout* out) {
-  for (int c = 0; c < C; ++c)
-    out[c] = blend(parts, Value(upper[c]), Value(upper[C + c]), Value(lower[c]), Value(lower[C + c]));
-}
+// Blends output pixels from `first` on, four at once, as long as their source pixels are inside and have eight bytes of
+// their row to the right. Answers where it stopped. Images of 2 GB and more go pixel by pixel.
+template <int C, class Store, class Tout>
+int BlendFours(const FusedBlend<Store>& blend, const Cells<float>& cells, int first, int count,
+               const Image<const uint8_t>& in, Tout* out) {
+  if (in.stride < 0 || in.height * in.stride > std::numeric_limits<int32_t>::max()) return first;
+  const auto end = [](int value) { return vdupq_n_u32(static_cast<uint32_t>(std::max(value, 0))); };
+  const uint32x4_t end_x = end(in.width - (7 + C) / C + 1), end_y = end(in.height - 1);
+  const uint32_t stride = static_cast<uint32_t>(in.stride);
+  const uint8_t *upper = in.data, *lower = in.data + stride;
 
-// Colour pixels have their channels side by side in a vector.
-template <int C, class Value, class Store>
-requires(C > 2) void BlendPixel(const FusedBlend<Store>& blend, const float* parts, const uint8_t* upper,
-                                const uint8_t* lower, uint8_t* out) {
-  const auto pair = [](const uint8_t* at) {
-    uint64_t bytes = 0;
-    std::memcpy(&bytes, at, 2 * C);
-    return vcombine_u8(vcreate_u8(bytes), vcreate_u8(0));
+  const auto inside = [&](int i) {
+    return i + 4 <= count &&
+           vminvq_u32((Load<uint32x4_t>(cells.x + i) < end_x) & (Load<uint32x4_t>(cells.y + i) < end_y)) != 0;
   };
-  const auto pixel = [](uint8x16_t pair, int side) {
-    // Each byte becomes a word. Places from 128 on lie outside and give 0.
-    const uint8x16_t left = vreinterpretq_u8_u32(uint32x4_t{0x80808000, 0x80808001, 0x80808002, 0x80808003});
-    const uint8x16_t places = left + static_cast<uint8_t>(side * C);
-    return vcvtq_f32_u32(vreinterpretq_u32_u8(vqtbl1q_u8(pair, places)));
+  const auto four = [&](int i) {
+    const uint32x4_t places = Load<uint32x4_t>(cells.y + i) * stride + Load<uint32x4_t>(cells.x + i) * C;
+    // The first to fourth bytes from there on of all pixels, then the fifth to eighth.
+    const auto bytes = [&](const uint8_t* row) {
+      const uint8x16_t even = vcombine_u8(Load<uint8x8_t>(row + places[0]), Load<uint8x8_t>(row + places[1]));
+      const uint8x16_t odd = vcombine_u8(Load<uint8x8_t>(row + places[2]), Load<uint8x8_t>(row + places[3]));
+      return vzipq_u8(vzip1q_u8(even, odd), vzip2q_u8(even, odd));
+    };
+    const uint8x16x2_t rows[2] = {bytes(upper), bytes(lower)};
+    const auto value = [&](int row, int byte) {
+      // Each byte becomes a word. Places from 128 on lie outside and give 0.
+      const uint8x16_t words = vreinterpretq_u8_u32(uint32x4_t{0x80808000, 0x80808001, 0x80808002, 0x80808003});
+      return vcvtq_f32_u32(vreinterpretq_u32_u8(vqtbl1q_u8(rows[row].val[byte / 4], words + vdupq_n_u8(byte % 4 * 4))));
+    };
+    float32x4_t parts[4];
+    for (int n = 0; n < 4; ++n) parts[n] = Load<float32x4_t>(cells.parts[n] + i);
+    const auto channel = [&](int c) {
+      return blend(parts, value(0, c), value(0, C + c), value(1, c), value(1, C + c));
+    };
+    if constexpr (std::is_same_v<Tout, float>) {
+      return channel(0);
+    } else {
+      uint16x4_t words[4] = {};
+      for (int c = 0; c < C; ++c) words[c] = vqmovn_u32(channel(c));
+      const uint8x16_t planes =
+          vcombine_u8(vqmovn_u16(vcombine_u16(words[0], words[1])), vqmovn_u16(vcombine_u16(words[2], words[3])));
+      constexpr uint8_t kPixels[5][16] = {{},
+                                          {0, 1, 2, 3},
+                                          {0, 4, 1, 5, 2, 6, 3, 7},
+                                          {0, 4, 8, 1, 5, 9, 2, 6, 10, 3, 7, 11},
+                                          {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15}};
+      return vqtbl1q_u8(planes, Load<uint8x16_t>(kPixels[C]));
+    }
   };
-  const uint8x16_t above = pair(upper), below = pair(lower);
-  const float32x4_t sum = blend.Sum(parts, pixel(above, 0), pixel(above, 1), pixel(below, 0), pixel(below, 1));
-  const uint16x4_t words = vqmovn_u32(blend.store(sum));
-  const uint64_t bytes = vget_lane_u64(vreinterpret_u64_u8(vqmovn_u16(vcombine_u16(words, words))), 0);
-  std::memcpy(out, &bytes, C);
+  const auto put = [&](int i, auto pixels) {
+    if constexpr (std::is_same_v<Tout, float>)
+      imgcore::Store(out + i, pixels);
+    else
+      StoreFirst<4 * C>(out + C * i, pixels);
+  };
+
+  for (; inside(first) && inside(first + 4); first += 8) {  // two groups, so that neither waits for itself
+    const auto pixels = four(first), more = four(first + 4);
+    put(first, pixels);
+    put(first + 4, more);
+  }
+  for (; inside(first); first += 4) put(first, four(first));
+  return first;
+}
+// Other blends go pixel by pixel.
+template <int C, class Blend, class Part, class Tin, class Tout>
+int BlendFours(const Blend&, const Cells<Part>&, int first, int, const Image<Tin>&, Tout*) {
+  return first;
 }
 
 // Blends four values of which some lie outside. That matters to a blend that takes them all at once.
@@ -262,20 +299,22 @@ void ForTiles(int height, int width, Take take) {
 template <int C, class Tin, class Tout, class Grid>
 void WarpNearest(Image<const Tin> in, Image<Tout> out, const Grid& grid, Border border, const Tout* outside) {
   if (border == Border::kReplicate && in.Empty()) return;
-  ForTiles(out.height, out.width, [&](int left, int y, int count) {
+  ForTiles(out.height, out.width, [=, &grid](int left, int y, int count) {
     Places places;
     grid(left, y, count, &places);
+    const Image<const Tin> source = in;  // what stores of bytes cannot change
     Tout* to = out.Row(y) + ptrdiff_t{C} * left;
     for (int i = 0; i < count; ++i, to += C) {
       int x = places.x[i], row = places.y[i];
       if (border == Border::kReplicate) {
-        x = std::clamp(x, 0, in.width - 1);
-        row = std::clamp(row, 0, in.height - 1);
+        x = std::clamp(x, 0, source.width - 1);
+        row = std::clamp(row, 0, source.height - 1);
       }
-      if (x >= 0 && x < in.width && row >= 0 && row < in.height) {
-        std::copy_n(in.Row(row) + ptrdiff_t{C} * x, C, to);
+      if (x >= 0 && x < source.width && row >= 0 && row < source.height) {
+        const Tin* from = source.Row(row) + ptrdiff_t{C} * x;
+        for (int c = 0; c < C; ++c) to[c] = from[c];
       } else if (border != Border::kTransparent) {
-        std::copy_n(outside, C, to);
+        for (int c = 0; c < C; ++c) to[c] = outside[c];
       }
     }
   });
@@ -286,31 +325,31 @@ template <int C, class Part, class Tin, class Tout, class Grid, class Blend, cla
 void WarpLinear(Image<const Tin> in, Image<Tout> out, const Grid& grid, const Blend& blend, Border border,
                 const Value* outside) {
   if (border == Border::kReplicate && in.Empty()) return;
+  const auto blend_one = [&](int x, int row, const Part* parts, Tout* to) {
+    const bool whole = x >= 0 && x < in.width - 1 && row >= 0 && row < in.height - 1;
+    if (!whole && border == Border::kTransparent) return;
+    Value near[C][4];
+    bool inside[4];
+    for (int n = 0; n < 4; ++n) {
+      int64_t at_x = int64_t{x} + n % 2, at_y = int64_t{row} + n / 2;
+      if (border == Border::kReplicate) {
+        at_x = std::clamp<int64_t>(at_x, 0, in.width - 1);
+        at_y = std::clamp<int64_t>(at_y, 0, in.height - 1);
+      }
+      inside[n] = whole || (at_x >= 0 && at_x < in.width && at_y >= 0 && at_y < in.height);
+      for (int c = 0; c < C; ++c) near[c][n] = inside[n] ? Value(in.Row(at_y)[C * at_x + c]) : outside[c];
+    }
+    for (int c = 0; c < C; ++c) to[c] = BlendEdge(blend, parts, near[c], inside);
+  };
   ForTiles(out.height, out.width, [&](int left, int y, int count) {
     Cells<Part> cells;
     grid(left, y, count, &cells);
     Tout* to = out.Row(y) + ptrdiff_t{C} * left;
-    for (int i = 0; i < count; ++i, to += C) {
-      const int x = cells.x[i], row = cells.y[i];
-      const Part* parts = cells.parts[i];
-      if (x >= 0 && x < in.width - 1 && row >= 0 && row < in.height - 1) {
-        const Tin* upper = in.Row(row) + ptrdiff_t{C} * x;
-        BlendPixel<C, Value>(blend, parts, upper, upper + in.stride, to);
-        continue;
-      }
-      if (border == Border::kTransparent) continue;
-      Value near[C][4];
-      bool inside[4];
-      for (int n = 0; n < 4; ++n) {
-        int64_t at_x = int64_t{x} + n % 2, at_y = int64_t{row} + n / 2;
-        if (border == Border::kReplicate) {
-          at_x = std::clamp<int64_t>(at_x, 0, in.width - 1);
-          at_y = std::clamp<int64_t>(at_y, 0, in.height - 1);
-        }
-        inside[n] = at_x >= 0 && at_x < in.width && at_y >= 0 && at_y < in.height;
-        for (int c = 0; c < C; ++c) near[c][n] = inside[n] ? Value(in.Row(at_y)[C * at_x + c]) : outside[c];
-      }
-      for (int c = 0; c < C; ++c) to[c] = BlendEdge(blend, parts, near[c], inside);
+    for (int i = 0; i < count; ++i) {
+      i = BlendFours<C>(blend, cells, i, count, in, to);
+      if (i == count) return;
+      const Part parts[4] = {cells.parts[0][i], cells.parts[1][i], cells.parts[2][i], cells.parts[3][i]};
+      blend_one(cells.x[i], cells.y[i], parts, to + C * i);
     }
   });
 }

@@ -1,5 +1,6 @@
 #include "sdk_framework/warp.h"
 
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -45,9 +46,10 @@ imgcore::Image<Value<T>> Pixels(const CImageRef<T>& view) {
 }
 
 // Positions far outside stay far outside, and undefined ones go there: whole numbers can hold them all.
-float Limit(float position) {
-  constexpr float kFar = 2147483648.f;
-  return std::fmin(std::fmax(position, -kFar), kFar);
+constexpr float kFar = 2147483648.f;
+float Limit(float position) { return std::fmin(std::fmax(position, -kFar), kFar); }
+float32x4_t Limit(float32x4_t position) {
+  return vminnmq_f32(vmaxnmq_f32(position, vdupq_n_f32(-kFar)), vdupq_n_f32(kFar));
 }
 
 // Every pixel by itself. `half` is what nearest sampling adds before positions are cut to whole numbers.
@@ -56,14 +58,20 @@ struct PixelForm {
   float half;
 
   void operator()(int x, int y, int count, Positions* positions) const {
-    const float row = static_cast<float>(y);
-    for (int i = 0; i < count; ++i) {
-      const float column = static_cast<float>(x + i);
-      const float w = std::fma(m[6], column, m[7] * row) + m[8];
-      const float at_y = half > 0 ? std::fma(m[4], row, m[3] * column) : std::fma(m[3], column, m[4] * row);
-      positions->x[i] = Limit((std::fma(m[0], column, m[1] * row) + m[2]) / w + half);
-      positions->y[i] = Limit((at_y + m[5]) / w + half);
-    }
+    std::array<float, 9> n;  // of its own, so that the loops can keep it
+    std::copy_n(m, 9, n.begin());
+    const float row = static_cast<float>(y), middle = half;
+    const auto fill = [&](auto sum_y) {
+      for (int i = 0; i < count; ++i) {
+        const float column = static_cast<float>(x + i), w = std::fma(n[6], column, n[7] * row) + n[8];
+        positions->x[i] = Limit((std::fma(n[0], column, n[1] * row) + n[2]) / w + middle);
+        positions->y[i] = Limit((sum_y(column) + n[5]) / w + middle);
+      }
+    };
+    if (half > 0)
+      fill([&](float column) { return std::fma(n[4], row, n[3] * column); });
+    else
+      fill([&](float column) { return std::fma(n[3], column, n[4] * row); });
   }
 };
 
@@ -76,28 +84,34 @@ struct TileForm {
     const auto start = [&](int row) {
       return std::fma(m[row], static_cast<float>(x), m[row + 1] * static_cast<float>(y)) + m[row + 2];
     };
-    const float start_x = start(0), start_y = start(3), start_w = start(6);
-    int i = 0;
-    for (; i + 4 <= count; i += 4) {
-      const float first = static_cast<float>(i);
-      const float32x4_t column = {first, first + 1, first + 2, first + 3};
-      const float32x4_t w = start_w + column * m[6];
-      float32x4_t reciprocal = vrecpeq_f32(w);
-      for (int step = 0; step < 2; ++step) reciprocal = reciprocal * vrecpsq_f32(w, reciprocal);
-      const auto position = [&](float start, float slope) {
-        return vfmaq_f32(vdupq_n_f32(half), reciprocal, start + column * slope);
-      };
-      imgcore::Store(positions->x + i, position(start_x, m[0]));
-      imgcore::Store(positions->y + i, position(start_y, m[3]));
+    const float start_x = start(0), start_y = start(3), start_w = start(6), step_x = m[0], step_y = m[3], step_w = m[6];
+    // Two groups at a time, step by step, so that neither waits for itself.
+    constexpr int kGroups = 2;
+    using Groups = std::array<float32x4_t, kGroups>;
+    const auto each = [](auto step) {
+      for (int k = 0; k < kGroups; ++k) step(k);
+    };
+    const float32x4_t middle = vdupq_n_f32(half);
+    Groups column = {float32x4_t{0, 1, 2, 3}, float32x4_t{4, 5, 6, 7}}, w, reciprocal, correction, at_x, at_y;
+    for (int i = 0; i + 4 <= count; i += 4 * kGroups) {
+      each([&](int k) { w[k] = start_w + column[k] * step_w; });
+      each([&](int k) { reciprocal[k] = vrecpeq_f32(w[k]); });
+      for (int refinement = 0; refinement < 2; ++refinement) {
+        each([&](int k) { correction[k] = vrecpsq_f32(w[k], reciprocal[k]); });
+        each([&](int k) { reciprocal[k] = reciprocal[k] * correction[k]; });
+      }
+      each([&](int k) { at_x[k] = vfmaq_f32(middle, reciprocal[k], start_x + column[k] * step_x); });
+      each([&](int k) { at_y[k] = vfmaq_f32(middle, reciprocal[k], start_y + column[k] * step_y); });
+      each([&](int k) { at_x[k] = Limit(at_x[k]); });
+      each([&](int k) { at_y[k] = Limit(at_y[k]); });
+      each([&](int k) { imgcore::Store(positions->x + i + 4 * k, at_x[k]); });
+      each([&](int k) { imgcore::Store(positions->y + i + 4 * k, at_y[k]); });
+      each([&](int k) { column[k] += 4 * kGroups; });
     }
-    for (; i < count; ++i) {
-      const float column = static_cast<float>(i), w = std::fma(m[6], column, start_w);
-      positions->x[i] = std::fma(m[0], column, start_x) / w + half;
-      positions->y[i] = std::fma(m[3], column, start_y) / w + half;
-    }
-    for (i = 0; i < count; ++i) {
-      positions->x[i] = Limit(positions->x[i]);
-      positions->y[i] = Limit(positions->y[i]);
+    for (int i = count / 4 * 4; i < count; ++i) {
+      const float offset = static_cast<float>(i), w = std::fma(step_w, offset, start_w);
+      positions->x[i] = Limit(std::fma(step_x, offset, start_x) / w + half);
+      positions->y[i] = Limit(std::fma(step_y, offset, start_y) / w + half);
     }
   }
 };

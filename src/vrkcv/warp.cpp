@@ -116,7 +116,7 @@ struct PerspectiveShares {
     };
     for (int i = 0; i < count; ++i) {
       const int right = cut(positions.x[i], &cells->x[i]), lower = cut(positions.y[i], &cells->y[i]);
-      imgcore::Shares{right, lower}.Store(cells->parts[i]);
+      imgcore::Shares{right, lower}.Put(cells, i);
     }
   }
 };

@@ -56,17 +56,21 @@ float LinearValue(const TestImage<float>& in, int outWidth, int outHeight, int x
 }
 
 template <class T, int C>
+void ExpectLinear(int in_height, int in_width, int out_height, int out_width) {
+  SCOPED_TRACE(testing::Message() << C << " channels, " << in_width << " x " << in_height << " to " << out_width
+                                  << " x " << out_height);
+  TestImage<T> in(in_height, in_width, C, 3), out(out_height, out_width, C, 5);
+  in.FillRandomly();
+  ASSERT_EQ((ResizeLinear<T, C, T, C, C>(Header(in), Header(out))), kOk);
+  ExpectImage(out, [&](int x, int y, int c) { return LinearValue(in, out_width, out_height, x, y, c); });
+}
+
+template <class T, int C>
 void SweepLinear() {
   for (int in_width : {1, 2, 5, 16, 33, 61, 130})
-    for (int out_width : {1, 3, 8, 17, 33, 40}) {
-      const int in_height = in_width % 7 + 1, out_height = out_width % 5 + 2;
-      SCOPED_TRACE(testing::Message() << C << " channels, " << in_width << " x " << in_height << " to " << out_width
-                                      << " x " << out_height);
-      TestImage<T> in(in_height, in_width, C, 3), out(out_height, out_width, C, 5);
-      in.FillRandomly();
-      ASSERT_EQ((ResizeLinear<T, C, T, C, C>(Header(in), Header(out))), kOk);
-      ExpectImage(out, [&](int x, int y, int c) { return LinearValue(in, out_width, out_height, x, y, c); });
-    }
+    for (int out_width : {1, 3, 8, 17, 33, 40})
+      ExpectLinear<T, C>(in_width % 7 + 1, in_width, out_width % 5 + 2, out_width);
+  for (int factor : {2, 3, 4, 6, 8}) ExpectLinear<T, C>(3 * factor, 21 * factor, 3, 21);
 }
 
 TEST(FastGeometry, BilinearResizeBlendsFourNeighbours) {
@@ -267,42 +271,41 @@ TEST(FastGeometry, WarpsKnownImages) {
   EXPECT_THAT(floats.values, ElementsAre(15, 25, 35, 40, 55, 65, 75, 80));
 }
 
-// Colour pixels are blended in vectors; every channel has to come out as it does alone.
-template <class T, int C>
-void SweepWarps() {
-  const float m[9] = {0.8f, -0.3f, 5, 0.35f, 0.9f, -4, 0.002f, 0.001f, 1};
-  TestImage<T> in(30, 37, C, 2);
-  in.FillRandomly();
-  const std::function<Status(const Mat&, const Mat&, bool)> warps[] = {
-      [&](auto& src, auto& dst, bool alone) {
-        return alone ? WarpPespective<T, T, 1, 1, 1>(src, m, 1, dst) : WarpPespective<T, T, C, C, C>(src, m, 1, dst);
-      },
-      [&](auto& src, auto& dst, bool alone) {
-        return alone ? WarpPespective<T, T, 1, 1, 1>(src, m, 0, dst) : WarpPespective<T, T, C, C, C>(src, m, 0, dst);
-      },
-      [&](auto& src, auto& dst, bool alone) {
-        return alone ? WarpAffine<T, 1, 1, 1>(src, m, 1, dst, 0) : WarpAffine<T, C, C, C>(src, m, 1, dst, 0);
-      },
+// One value of a perspective warp from its definition.
+u8 PerspectiveValue(const TestImage<u8>& in, const float* m, int x, int y, int c) {
+  const float column = static_cast<float>(x), row = static_cast<float>(y);
+  const float w = std::fma(m[6], column, std::fma(m[7], row, m[8]));
+  const auto position = [&](const float* m, int size) {
+    return std::clamp(std::fma(m[0], column, std::fma(m[1], row, m[2])) / w, -2.f, static_cast<float>(size));
   };
-  for (size_t i = 0; i < std::size(warps); ++i) {
-    SCOPED_TRACE(testing::Message() << "warp " << i << ", " << C << " channels");
-    TestImage<T> out(40, 45, C, 1);
-    ASSERT_EQ(warps[i](Header(in), Header(out), false), kOk);
-    for (int channel = 0; channel < C; ++channel) {
-      TestImage<T> plane(30, 37), result(40, 45);
-      plane.Fill([&](int x, int y, int) { return in.At(x, y, channel); });
-      ASSERT_EQ(warps[i](Header(plane), Header(result), true), kOk);
-      for (int y = 0; y < 40; ++y)
-        for (int x = 0; x < 45; ++x) ASSERT_EQ(out.At(x, y, channel), result.At(x, y)) << x << "," << y;
-    }
-    EXPECT_TRUE(out.GapsAreWhole());
+  const float at_x = position(m, in.width), at_y = position(m + 3, in.height);
+  const float left = std::floor(at_x), top = std::floor(at_y), right = at_x - left, lower = at_y - top;
+  const auto value = [&](int dx, int dy) -> float {
+    return in.At(std::clamp(static_cast<int>(left) + dx, 0, in.width - 1),
+                 std::clamp(static_cast<int>(top) + dy, 0, in.height - 1), c);
+  };
+  float sum = right * (1 - lower) * value(1, 0);
+  sum = std::fma((1 - lower) * (1 - right), value(0, 0), sum);
+  sum = std::fma(lower * (1 - right), value(0, 1), sum);
+  return static_cast<u8>(std::min(std::fma(right * lower, value(1, 1), sum) + 0.5f, 255.f));
+}
+
+template <int C>
+void SweepPerspective() {
+  const float m[9] = {0.8f, -0.3f, 5, 0.35f, 0.9f, -4, 0.002f, 0.001f, 1};
+  for (int in_width : {1, 2, 7, 9, 37}) {
+    SCOPED_TRACE(testing::Message() << C << " channels, source width " << in_width);
+    TestImage<u8> in(30, in_width, C, 2), out(40, 45, C, 1);
+    in.FillRandomly();
+    ASSERT_EQ((WarpPespective<u8, u8, C, C, C>(Header(in), m, 1, Header(out))), kOk);
+    ExpectImage(out, [&](int x, int y, int c) { return PerspectiveValue(in, m, x, y, c); });
   }
 }
 
-TEST(FastGeometry, WarpsChannelsAlike) {
-  SweepWarps<u8, 3>();
-  SweepWarps<u8, 4>();
-  SweepWarps<float, 3>();
+TEST(FastGeometry, PerspectiveWarpFollowsItsDefinition) {
+  SweepPerspective<1>();
+  SweepPerspective<3>();
+  SweepPerspective<4>();
 }
 
 TEST(FastGeometry, WarpsChromaToHalfThePosition) {
