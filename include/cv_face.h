@@ -292,6 +292,19 @@ CV_FACE_API void cv_face_segment_release(cv_face_segment_t* segments, int count)
 /* The thresholds that every record carries, from 0 to 1: a mask byte stands for a probability of byte / 255. */
 CV_FACE_API cv_result_t cv_face_segment_get_mask_threshold(cv_handle_t handle, float* first, float* second);
 
+/* ---- Irises ----------------------------------------------------------------------------------------------------- */
+
+/* One iris model serves the whole process. This library is delivered without one: creating it returns a negative code.
+ * Destroying it is possible at any time, also when there is none. */
+CV_FACE_API cv_result_t kv_iris_create_handle(void);
+CV_FACE_API void kv_iris_destroy(void);
+
+/* Writes an array of x, y, 0 for each iris point into every one of `count` outputs, or null for a face that cannot be
+ * served. A face needs its `landmarks.extra` with at least 106 points. The model decides how many points there are. The
+ * arrays were made by new float[] and are freed by delete[]. The handle is not used. */
+CV_FACE_API cv_result_t kv_iris_process(cv_handle_t handle, const cv_image_t* image, float** outputs,
+                                        const cv_face_result_t* faces, int count);
+
 /* ---- Image functions -------------------------------------------------------------------------------------------- */
 
 /* They work on single images or on two batches of equal count, in memory that the caller provides. An error found in

@@ -10,9 +10,10 @@
 #include "runtime/compiler/compiler.h"
 #include "sdk_model/packages.h"
 
-inline protector::Bytes StagePackage(const char* net, const std::string& network, const std::string& settings) {
+inline protector::Bytes StagePackage(const char* net, const std::string& network, const std::string& settings,
+                                     const vrk::WeightMap& weights = {}) {
   std::string error;
-  const auto bytes = vrk::CompileNetwork(network, {}, false, &error);
+  const auto bytes = vrk::CompileNetwork(network, weights, false, &error);
   EXPECT_EQ(error, "");
   kv_model::ModelMeta meta;
   AddEntry(&meta, "param", kv_model::CUSTOM, {"settings.json"});

@@ -14,7 +14,9 @@ struct Placed {
   float degrees = 0;  // counter-clockwise on the screen
 
   // Where a point of the portrait comes to lie, and back.
-  std::array<float, 2> ToFrame(float px, float py) const { return Turn(px - kNose[0], py - kNose[1], scale, 1, {x, y}); }
+  std::array<float, 2> ToFrame(float px, float py) const {
+    return Turn(px - kNose[0], py - kNose[1], scale, 1, {x, y});
+  }
   std::array<float, 2> ToPortrait(float fx, float fy) const { return Turn(fx - x, fy - y, 1 / scale, -1, kNose); }
 
   static constexpr std::array<float, 2> kNose = {223.6f, 127.3f};

@@ -1,0 +1,89 @@
+// Irises of faces that were found before.
+#include "api/iris.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "api/guard.h"
+#include "api/package.h"
+#include "face/pose/iris_stage.h"
+
+namespace {
+
+constexpr char kFile[] = "irit_detect";
+
+struct Iris {
+  Package package;
+  std::unique_ptr<kvsdk::AlignmentLandmarkBase> stage;
+};
+
+constinit std::mutex iris_mutex;
+constinit std::unique_ptr<Iris> iris;
+
+// The points of one face as x, y, 0. Null when it cannot be served.
+std::unique_ptr<float[]> FindIrises(const base::ApiLog& log, const cv_image_t* image, const cv_face_result_t& face,
+                                    int index) {
+  cv_face_landmarks_t block{};
+  const std::unique_ptr<cv_face_landmarks_t, void (*)(cv_face_landmarks_t*)> owner(
+      &block, [](cv_face_landmarks_t* record) { ReleaseLandmarks(*record); });
+  const int code = cv_common_alignment_iris_align(iris->stage.get(), image, face.landmarks.extra, index, &block);
+  if (code) {
+    log({3, 88}, "cv_common_alignment_iris_align fail!! error code is %d\n", code);
+    return nullptr;
+  }
+  log({1, 98}, "iris_landmark points_count is %d\n", block.count);
+  auto points = std::make_unique<float[]>(3 * size_t(block.count));
+  for (int i = 0; i < block.count; ++i) {
+    points[3 * i] = block.points[i].x;
+    points[3 * i + 1] = block.points[i].y;
+  }
+  return points;
+}
+
+}  // namespace
+
+cv_result_t CreateIris(const protector::BuiltinPackage& source) {
+  const base::ApiLog log(kFile, "kv_iris_create_handle");
+  auto made = std::make_unique<Iris>();
+  if (const int code = made->package.Open(source)) return log({3, 36}, "model load fail!!\n"), code;
+  log({1, 40}, "model load successfully!!\n");
+  kvsdk::AlignmentLandmarkBase* stage = nullptr;
+  const int code = cv_common_alignment_landmark_iris_create(made->package.get(), &stage);
+  if (code) return log({1, 46}, "create iris alignment handle fail!!\n"), code;
+  made->stage.reset(stage);
+  log({1, 50}, "create iris alignment handle successfully!!\n");
+  log({1, 53}, "location ptr_iris %p\n", static_cast<void*>(made.get()));
+  log({1, 57}, "location iris_handle %p\n", static_cast<void*>(stage));
+  const std::lock_guard lock(iris_mutex);
+  iris = std::move(made);
+  return CV_OK;
+}
+
+cv_result_t kv_iris_create_handle(void) {
+  return Guard([] { return CreateIris(protector::kIrisPackage); }, CV_E_MODEL_FAILED);
+}
+
+cv_result_t kv_iris_process(cv_handle_t, const cv_image_t* image, float** outputs, const cv_face_result_t* faces,
+                            int count) {
+  return Guard([&]() -> cv_result_t {
+    if (count < 1) return CV_OK;
+    if (!outputs || !faces) return CV_E_INVALID_ARGUMENT;
+    std::fill_n(outputs, count, nullptr);
+    const std::lock_guard lock(iris_mutex);
+    if (!iris) return CV_E_INVALID_HANDLE;
+    const base::ApiLog log(kFile, "kv_iris_process");
+    std::vector<std::unique_ptr<float[]>> found(count);
+    for (int i = 0; i < count; ++i) found[i] = FindIrises(log, image, faces[i], i);
+    for (int i = 0; i < count; ++i) outputs[i] = found[i].release();
+    return CV_OK;
+  });
+}
+
+void kv_iris_destroy(void) {
+  Guard([] {
+    const std::lock_guard lock(iris_mutex);
+    iris.reset();
+  });
+}

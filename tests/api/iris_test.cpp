@@ -1,0 +1,79 @@
+#include "api/iris.h"
+
+#include <gtest/gtest.h>
+
+#include "api/stage_package.h"
+
+namespace {
+
+// Two points for each eye, always at the same places of the crop.
+cv_result_t CreateFixedIris() {
+  const protector::Bytes bytes =
+      StagePackage("align", "input data 2 1 16 16\nfc points data out=4 w=const:0 b=places\noutput points\n", "{}",
+                   {{"places", {4, 8, 8, 4}}});
+  return CreateIris({bytes.data(), bytes.data() + bytes.size()});
+}
+
+// The left eye lies in a square of 50 pixels around (100, 100), the right one around (160, 100).
+void OpenEyes(StageFace& face) {
+  face.points[74] = {100, 100, 0};
+  face.points[77] = {160, 100, 0};
+  face.points[55].x = 120;
+  face.points[58].x = 140;
+  face.points[35].y = face.points[40].y = 80;
+}
+
+struct Gray {
+  std::vector<uint8_t> pixels = std::vector<uint8_t>(300 * 200, 9);
+  cv_image_t image{pixels.data(), CV_PIX_FMT_GRAY8, 300, 200, 300, {}, CV_DEVICE_CPU, 1, 0};
+};
+
+}  // namespace
+
+TEST(Iris, IsNotDelivered) {
+  Gray frame;
+  StageFace face;
+  OpenEyes(face);
+  EXPECT_EQ(kv_iris_create_handle(), -1);
+  float marker, *output = &marker;
+  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, &output, &face.record, 0), 0);
+  EXPECT_EQ(output, &marker);
+  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, &output, &face.record, 1), -2);
+  EXPECT_EQ(output, nullptr);
+  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, nullptr, &face.record, 1), -1);
+  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, &output, nullptr, 1), -1);
+  kv_iris_destroy();
+  kv_iris_destroy();
+}
+
+TEST(Iris, WorksWithAPackage) {
+  ASSERT_EQ(CreateFixedIris(), CV_OK);
+  ASSERT_EQ(CreateFixedIris(), CV_OK);     // takes the place of the first
+  EXPECT_EQ(kv_iris_create_handle(), -1);  // changes nothing
+  Gray frame;
+  StageFace good, closed, few(105);
+  OpenEyes(good);
+  OpenEyes(few);
+  const cv_face_result_t faces[] = {good.record, few.record, closed.record, {}, good.record};
+  float* outputs[5];
+  ASSERT_EQ(kv_iris_process(nullptr, &frame.image, outputs, faces, 5), CV_OK);
+  for (int i : {1, 2, 3}) EXPECT_EQ(outputs[i], nullptr) << i;
+  for (int i : {0, 4}) {
+    ASSERT_NE(outputs[i], nullptr) << i;
+    // The crop of the second eye is mirrored.
+    const float expected[] = {87.5f, 100, 0, 100, 87.5f, 0, 172.5f, 100, 0, 160, 87.5f, 0};
+    for (int j = 0; j < 12; ++j) EXPECT_NEAR(outputs[i][j], expected[j], 1e-3) << j;
+    delete[] outputs[i];
+  }
+
+  cv_image_t other = frame.image;
+  other.pixel_format = CV_PIX_FMT_NV21;
+  for (const cv_image_t* image : {static_cast<const cv_image_t*>(nullptr), static_cast<const cv_image_t*>(&other)}) {
+    float marker;
+    outputs[0] = &marker;
+    EXPECT_EQ(kv_iris_process(nullptr, image, outputs, faces, 1), CV_OK);
+    EXPECT_EQ(outputs[0], nullptr);
+  }
+  kv_iris_destroy();
+  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, outputs, faces, 1), -2);
+}
