@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <memory>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "base/check.h"
@@ -57,7 +58,7 @@ class TrackerBase {
   void MergeTargets(Targets& incoming) {
     const size_t held = targets_.size();
     for (Target& target : incoming) {
-      if (IsFollowed(target.detection.rect, held)) continue;
+      if (IsAmong(std::span(targets_).first(held), target.detection.rect)) continue;
       next_id_ = std::max(next_id_, target.id + 1);
       targets_.push_back(std::move(target));
     }
@@ -95,10 +96,8 @@ class TrackerBase {
     return detection::Overlap(detection::ToBox(a), detection::ToBox(b), detection::Measure::kUnionOfEdges);
   }
 
-  // Among the first `held` targets.
-  bool IsFollowed(const cv_rect_t& rect, size_t held) const {
-    return std::any_of(targets_.begin(), targets_.begin() + static_cast<ptrdiff_t>(held),
-                       [&](const Target& target) { return IsSameFace(rect, target.detection.rect); });
+  bool IsAmong(std::span<const Target> targets, const cv_rect_t& rect) const {
+    return std::ranges::any_of(targets, [&](const Target& target) { return IsSameFace(rect, target.detection.rect); });
   }
 
   // Appends while there are fewer targets than `limit`, and numbers the target.

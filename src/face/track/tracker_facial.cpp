@@ -11,21 +11,6 @@
 namespace kvsdk {
 namespace {
 
-// Lists that belong together, one entry for each face.
-struct Faces {
-  std::vector<TrackTarget<template_facial_result>> targets;
-  std::vector<cv_rect_t> boxes;
-  std::vector<float> angles;
-  std::vector<track_state> states;
-
-  void Add(TrackTarget<template_facial_result>&& target, const cv_rect_t& box, float angle, track_state&& state) {
-    targets.push_back(std::move(target));
-    boxes.push_back(box);
-    angles.push_back(angle);
-    states.push_back(std::move(state));
-  }
-};
-
 cv_rect_t BoxAround(const AlignerBase::Points& points) {
   const auto [left, right] = std::ranges::minmax(points, {}, &imgbase::Point_<float>::x);
   const auto [top, bottom] = std::ranges::minmax(points, {}, &imgbase::Point_<float>::y);
@@ -59,10 +44,7 @@ RotatedFaceRect GetRotatedFaceRect(const AlignerBase::Points& mean_pose, const s
 }
 
 TrackerTemplateFacial::TrackerTemplateFacial(std::unique_ptr<AlignerBase> aligner, std::unique_ptr<TemplateCore> core)
-    : TrackerTemplateBase(true),
-      aligner_(std::move(aligner)),
-      core_(std::move(core)),
-      mean_pose_(aligner_->GetMeanPose()) {
+    : TrackerTemplateBase(std::move(core), true), aligner_(std::move(aligner)), mean_pose_(aligner_->GetMeanPose()) {
   if (mean_pose_.empty() || std::cmp_greater(mean_pose_.size(), aligner_->GetPointsCount()))
     throw core::CV_Common_Exception("points_array.size() >= meanpose.size()", CV_E_MODEL_FAILED);
 }
@@ -92,34 +74,32 @@ int TrackerTemplateFacial::AddTargets(const cv_image_t* image, const cv_detectio
   Align(frame, boxes, angles, targets);
 
   // From here on the landmarks say where the faces are.
-  Faces faces;
   for (size_t i = 0; i < targets.size(); ++i) {
     if (!IsFace(targets[i])) continue;
     const RotatedFaceRect face = GetRotatedFaceRect(mean_pose_, targets[i].result.points);
+    boxes[i] = face.box;
+    angles[i] = face.roll;
     targets[i].detection.rect = face.rect;
-    faces.Add(std::move(targets[i]), face.box, face.roll, std::move(states[i]));
   }
-  if (core_->Init(frame, faces.boxes, faces.angles, faces.states)) return 0;
-
+  if (core_->Init(frame, boxes, angles, states)) return 0;
   int added = 0;
-  for (size_t i = 0; i < faces.targets.size(); ++i) {
-    Target& target = faces.targets[i];
-    target.result.state = std::move(faces.states[i]);
-    target.result.fitted_box = faces.boxes[i];
-    target.result.fitted_bound = target.detection.rect;
-    added += Append(std::move(target), limit);
+  for (size_t i = 0; i < targets.size(); ++i) {
+    if (!IsFace(targets[i])) continue;
+    template_facial_result& face = targets[i].result;
+    face.state = std::move(states[i]);
+    face.fitted_box = boxes[i];
+    face.fitted_bound = targets[i].detection.rect;
+    added += Append(std::move(targets[i]), limit);
   }
   return added;
 }
 
 void TrackerTemplateFacial::Track(const cv_image_t* frame) {
-  if (targets_.empty()) return;
-  std::vector<track_state> states;
-  for (const Target& target : targets_) states.push_back(target.result.state);
-  if (core_->Track(frame, states)) return;
+  const std::vector<track_state> states = FindAgain(frame);
+  if (states.empty()) return;
 
   // A face that hardly moves keeps its crop, so that its landmarks stand still.
-  Targets targets = targets_;
+  Targets targets = targets_, kept;
   std::vector<cv_rect_t> boxes;
   std::vector<float> angles;
   for (size_t i = 0; i < targets.size(); ++i) {
@@ -134,34 +114,21 @@ void TrackerTemplateFacial::Track(const cv_image_t* frame) {
   }
   Align(frame, boxes, angles, targets);
 
-  Targets kept;
-  std::vector<size_t> sharp;  // kept faces that are good enough to show how the face looks now
-  boxes.clear();
-  angles.clear();
+  std::vector<size_t> sharp;
   for (size_t i = 0; i < targets.size(); ++i) {
     Target& target = targets[i];
-    const auto covers = [&](const Target& other) { return IsSameFace(target.detection.rect, other.detection.rect); };
-    if (!IsFace(target) || std::ranges::any_of(kept, covers)) continue;
-
+    if (!IsFace(target) || IsAmong(kept, target.detection.rect)) continue;
     const RotatedFaceRect face = GetRotatedFaceRect(mean_pose_, target.result.points);
     target.detection.rect = face.rect;
     track_state& state = target.result.state;
+    const bool turned = std::abs(angles[i] - face.roll) >= aligner_->GetRollSmoothThreshold();
     state.rect = face.box;
-    if (std::abs(states[i].angle - face.roll) >= aligner_->GetRollSmoothThreshold()) states[i].angle = face.roll;
-    state.angle = states[i].angle;
+    state.angle = turned ? face.roll : angles[i];
     state.score = states[i].score;
-    if (target.result.score > aligner_->GetQualityThreshold()) {
-      sharp.push_back(kept.size());
-      boxes.push_back(state.rect);
-      angles.push_back(state.angle);
-    }
+    if (target.result.score > aligner_->GetQualityThreshold()) sharp.push_back(kept.size());
     kept.push_back(std::move(target));
   }
-
-  std::vector<track_state> fresh;
-  if (core_->Init(frame, boxes, angles, fresh)) return;
-  for (size_t i = 0; i < sharp.size(); ++i) kept[sharp[i]].result.state = std::move(fresh[i]);
-  targets_.swap(kept);
+  Keep(frame, kept, sharp);
 }
 
 std::unique_ptr<TrackerBase<template_facial_result>> TrackerTemplateFacialFactory::Create() {

@@ -39,7 +39,6 @@ class TrackerTemplateFacial final : public TrackerTemplateBase<template_facial_r
   bool IsFace(const Target& target) const;  // by the landmarks fitted last
 
   std::unique_ptr<AlignerBase> aligner_;
-  std::unique_ptr<TemplateCore> core_;
   AlignerBase::Points mean_pose_;
 };
 

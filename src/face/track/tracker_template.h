@@ -1,9 +1,11 @@
 // What the two trackers share that follow faces by template matching.
 #pragma once
 
+#include <memory>
 #include <utility>
 #include <vector>
 
+#include "face/track/template_core.h"
 #include "face/track/tracker_base.h"
 
 namespace kvsdk {
@@ -12,20 +14,27 @@ namespace kvsdk {
 cv_rect_t MapDetectionBox(const cv_rect_t& box, int width, int height, int quarter_turns, float scale,
                           const cv_rect_t* crop);
 
+inline track_state& StateOf(template_facial_result& result) { return result.state; }
+inline track_state& StateOf(track_state& result) { return result; }
+
 template <class R>
 class TrackerTemplateBase : public TrackerBase<R> {
  public:
+  using typename TrackerBase<R>::Target;
+  using typename TrackerBase<R>::Targets;
+
   // Whether the roll of new faces is estimated, or taken from the orientation of the image.
   bool GetRollEstimation() const { return roll_estimation_; }
   void SetRollEstimation(bool on) { roll_estimation_ = on; }
 
  protected:
-  explicit TrackerTemplateBase(bool roll_estimation) : roll_estimation_(roll_estimation) {}
+  TrackerTemplateBase(std::unique_ptr<TemplateCore> core, bool roll_estimation)
+      : core_(std::move(core)), roll_estimation_(roll_estimation) {}
 
   // The detections that lie on no followed face, with their boxes in the frame.
   struct NewFaces {
     std::vector<cv_rect_t> boxes;
-    typename TrackerBase<R>::Targets targets;
+    Targets targets;
   };
   NewFaces FindNewFaces(const cv_image_t& image, const cv_detection_result_t* detections, int count, int quarter_turns,
                         float scale, const cv_rect_t* crop) {
@@ -33,12 +42,37 @@ class TrackerTemplateBase : public TrackerBase<R> {
     NewFaces faces;
     for (int i = 0; i < count; ++i) {
       const cv_rect_t box = MapDetectionBox(detections[i].rect, image.width, image.height, quarter_turns, scale, crop);
-      if (this->IsFollowed(box, this->targets_.size())) continue;
+      if (this->IsAmong(this->targets_, box)) continue;
       faces.boxes.push_back(box);
       faces.targets.emplace_back().detection = detections[i];
     }
     return faces;
   }
+
+  // Where the targets are now by their looks. Empty when the frame cannot be read.
+  std::vector<track_state> FindAgain(const cv_image_t* frame) {
+    std::vector<track_state> states;
+    for (Target& target : this->targets_) states.push_back(StateOf(target.result));
+    if (core_->Track(frame, states)) states.clear();
+    return states;
+  }
+
+  // Makes `kept` the list of targets. The ones at the positions `sharp` are good enough to show how they look now. When
+  // the frame cannot be read, the old list stays.
+  void Keep(const cv_image_t* frame, Targets& kept, const std::vector<size_t>& sharp) {
+    std::vector<cv_rect_t> boxes;
+    std::vector<float> angles;
+    for (size_t i : sharp) {
+      boxes.push_back(StateOf(kept[i].result).rect);
+      angles.push_back(StateOf(kept[i].result).angle);
+    }
+    std::vector<track_state> fresh;
+    if (core_->Init(frame, boxes, angles, fresh)) return;
+    for (size_t i = 0; i < sharp.size(); ++i) StateOf(kept[sharp[i]].result) = std::move(fresh[i]);
+    this->targets_.swap(kept);
+  }
+
+  const std::unique_ptr<TemplateCore> core_;
 
  private:
   bool roll_estimation_;
