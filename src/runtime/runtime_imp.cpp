@@ -174,13 +174,13 @@ int RuntimeImp::PlanAgain() {
       if (!tensors_[index].keep) lives[index].first = lives[index].last = step;
     for (uint32_t index : layer.inputs) lives[index].last = std::max(lives[index].last, step);
   }
+  std::vector<bool> takes_sum(layers_.size());
   for (size_t i = 1; i < layers_.size(); ++i) {
-    Layer& layer = layers_[i];
-    const Layer& before = layers_[i - 1];
-    layer.takes_sum = layer.row->takes_sums && before.row->type == std::string_view("VRK3.fp32.add") &&
-                      layer.inputs[0] == before.outputs[0] && lives[layer.inputs[0]].last == i &&
-                      tensors_[before.inputs[0]].dims == tensors_[before.inputs[1]].dims;
-    if (!layer.takes_sum) continue;
+    const Layer &layer = layers_[i], &before = layers_[i - 1];
+    takes_sum[i] = layer.row->takes_sums && before.row->type == std::string_view("VRK3.fp32.add") &&
+                   layer.inputs[0] == before.outputs[0] && lives[layer.inputs[0]].last == i &&
+                   tensors_[before.inputs[0]].dims == tensors_[before.inputs[1]].dims;
+    if (!takes_sum[i]) continue;
     // It writes while the addends are read, and nobody needs their sum.
     lives[layer.inputs[0]].size = 0;
     Lifetime& output = lives[layer.outputs[0]];
@@ -196,6 +196,7 @@ int RuntimeImp::PlanAgain() {
   const bool fresh = static_cast<bool>(activations);
   if (fresh) activations_ = std::move(activations);
   if (new_scratch) scratch_ = std::move(new_scratch);
+  for (size_t i = 0; i < layers_.size(); ++i) layers_[i].takes_sum = takes_sum[i];
   for (size_t i = 0; i < lives.size(); ++i) {
     tensors_[i].data = activations_.data() + lives[i].offset;
     if (tensors_[i].keep && !fresh) std::memset(tensors_[i].data, 0, lives[i].size);
