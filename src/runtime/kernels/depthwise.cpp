@@ -53,12 +53,20 @@ void Generic(const ConvShape& s, const float* in, int64_t in_width, const float*
   const auto pixels = [&]<int kCols>(const float* window) {
     float32x4_t sum[kCols];
     for (float32x4_t& v : sum) v = vld1q_f32(bias);
-    for (int64_t ky = 0; ky < s.kernel_h; ++ky)
-      for (int64_t kx = 0; kx < s.kernel_w; ++kx) {
-        const float32x4_t tap = vld1q_f32(taps + 4 * (ky * s.kernel_w + kx));
-        const float* pixel = window + 4 * (ky * in_width + kx);
-        for (int i = 0; i < kCols; ++i) sum[i] = vfmaq_f32(sum[i], tap, vld1q_f32(pixel + int64_t{4} * i * s.stride_w));
-      }
+    const float* tap = taps;
+    for (int64_t ky = 0; ky < s.kernel_h; ++ky, window += 4 * in_width) {
+      const auto add = [&](int64_t kx, auto pixel) {
+        const float32x4_t weight = vld1q_f32(tap + 4 * kx);
+        for (int i = 0; i < kCols; ++i) sum[i] = vfmaq_f32(sum[i], weight, pixel(i));
+      };
+      if (kCols > 1 && s.stride_w == 1)
+        Slide<kCols>(window, s.kernel_w,
+                     [&](int64_t kx, const float32x4_t* pixels) { add(kx, [&](int i) { return pixels[i]; }); });
+      else
+        for (int64_t kx = 0; kx < s.kernel_w; ++kx)
+          add(kx, [&](int i) { return vld1q_f32(window + 4 * (kx + int64_t{i} * s.stride_w)); });
+      tap += 4 * s.kernel_w;
+    }
     for (int i = 0; i < kCols; ++i, out += 4) vst1q_f32(out, kRelu ? vmaxq_f32(sum[i], vdupq_n_f32(0)) : sum[i]);
   };
   for (int64_t y = 0; y < s.out_h; ++y) {

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <limits>
 
+#include "runtime/kernels/window.h"
+
 namespace vrk {
 namespace {
 
@@ -42,10 +44,15 @@ void Windows(const float* first, int64_t rows, int64_t cols, int64_t width, int6
   if (kSide) rows = cols = kSide;
   float32x4_t sum[kWindows];
   for (float32x4_t& s : sum) s = vdupq_n_f32(kSide && Op::kEmpty < 0 ? -INFINITY : Op::kEmpty);
-  for (int64_t y = 0; y < rows; ++y)
-    for (int64_t x = 0; x < cols; ++x)
-      for (int i = 0; i < kWindows; ++i)
-        sum[i] = Op::Add(sum[i], vld1q_f32(first + 4 * (y * width + x + i * stride)), scale);
+  for (int64_t y = 0; y < rows; ++y, first += 4 * width) {
+    const auto add = [&](auto pixel) {
+      for (int i = 0; i < kWindows; ++i) sum[i] = Op::Add(sum[i], pixel(i), scale);
+    };
+    if (kWindows > 1 && stride == 1)
+      Slide<kWindows>(first, cols, [&](int64_t, const float32x4_t* pixels) { add([&](int i) { return pixels[i]; }); });
+    else
+      for (int64_t x = 0; x < cols; ++x) add([&](int i) { return vld1q_f32(first + 4 * (x + i * stride)); });
+  }
   for (int i = 0; i < kWindows; ++i) vst1q_f32(out + 4 * i, Op::Finish(sum[i], scale));
 }
 
