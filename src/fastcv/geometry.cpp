@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "imgcore/blur.h"
@@ -191,9 +192,17 @@ void armWarpPespectiveLinear_NV21(int inHeight, int inWidth, int inStride, const
 void armEqualizeHist(int height, int width, int inStride, const uint8_t* in, int outStride, uint8_t* out) {
   if (height < 1 || width < 1) return;
   const Image<const uint8_t> source{height, width, inStride, in};
+  // Four counts side by side, so that equal neighbours do not wait for each other.
+  std::array<std::array<uint32_t, 256>, 4> counts{};
+  for (int y = 0; y < height; ++y) {
+    const uint8_t* row = source.Row(y);
+    int x = 0;
+    for (; x + 4 <= width; x += 4)
+      for (int i = 0; i < 4; ++i) ++counts[i][row[x + i]];
+    for (; x < width; ++x) ++counts[0][row[x]];
+  }
   std::array<int64_t, 256> count{};
-  for (int y = 0; y < height; ++y)
-    for (int x = 0; x < width; ++x) ++count[source.Row(y)[x]];
+  for (const auto& part : counts) std::transform(part.begin(), part.end(), count.begin(), count.begin(), std::plus<>());
   const int64_t pixels = int64_t{height} * width;
   size_t lowest = 0;
   while (count[lowest] == 0) ++lowest;
@@ -210,7 +219,8 @@ void armEqualizeHist(int height, int width, int inStride, const uint8_t* in, int
     }
   }
   for (int y = 0; y < height; ++y)
-    for (int x = 0; x < width; ++x) out[ptrdiff_t{y} * outStride + x] = table[source.Row(y)[x]];
+    std::transform(source.Row(y), source.Row(y) + width, out + ptrdiff_t{y} * outStride,
+                   [&](uint8_t level) { return table[level]; });
 }
 
 #define INTERLEAVED(T, C)                           \

@@ -17,7 +17,7 @@ constexpr uint8_t ClampToByte(int value) { return static_cast<uint8_t>(std::clam
 
 // Rounded to the nearest, halves up; 0 for not-a-number.
 constexpr uint8_t RoundToByte(float value) {
-  return value > 0 ? (value < 255 ? static_cast<uint8_t>(value + 0.5f) : 255) : 0;
+  return static_cast<uint8_t>(std::min(std::max(0.f, value) + 0.5f, 255.f));
 }
 
 }  // namespace imgcore

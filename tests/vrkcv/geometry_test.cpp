@@ -166,11 +166,10 @@ TEST(PortableGeometry, ResizesPlanes) {
 TEST(PortableGeometry, WarpsTreatBordersByFamily) {
   const float half[9] = {1, 0, 0.5f, 0, 1, 0, 0, 0, 1}, whole[9] = {1, 0, 1, 0, 1, 0, 0, 0, 1};
   const float x_half[] = {0.5f, 1.5f, 2.5f}, x_whole[] = {1, 2, 3}, y_map[] = {0, 0, 0};
-  constexpr u8 kKept = 9;
   const auto last = [&](auto kernel, BorderType type, auto... more) {
     TestImage<u8> in(2, 3), out(1, 3);
     in.Fill([](int x, int, int) { return 10 * (x + 1); });
-    out.Fill([](int, int, int) { return kKept; });
+    out.Fill([](int, int, int) { return 9; });
     Apply(kernel, in, out, more..., type, u8{100});
     return int{out.values[2]};
   };
