@@ -40,7 +40,11 @@ FUNC sgemm_small_kernel_armv8_\name, \hidden
 6:
     .if \tail
         add     x13, x12, #160
+      .if (\core == 55) && (\tail == 6)
+        IN_ORDER_TILE 6, 55
+      .else
         TILE    \tail
+      .endif
         add     x12, x12, #320
       .if \full == 0
         add     x7, x7, x6
