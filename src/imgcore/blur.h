@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
 #include <new>
@@ -62,22 +61,24 @@ template <class T, class Store>
 void Blur(Image<const T> in, Image<T> out, int channels, const std::vector<float>& taps, Mirror mirror, Store store) {
   if (out.Empty() || taps.empty()) return;
   const int size = static_cast<int>(taps.size()), before = size / 2, values = out.width * channels;
-  std::vector<T> filtered(size_t(out.height) * values), line(size_t(out.width + size - 1) * channels);
+  const int64_t padded = int64_t{out.width} + size - 1;
+  std::vector<T> filtered(size_t(out.height) * values), line(padded * channels);
   std::vector<float> sum(values);
   const auto add = [&](float tap, const T* from) {
     for (int i = 0; i < values; ++i) sum[i] = std::fma(tap, static_cast<float>(from[i]), sum[i]);
   };
   for (int y = 0; y < out.height; ++y) {
-    for (int x = 0; x < out.width + size - 1; ++x)
+    for (int64_t x = 0; x < padded; ++x)
       std::copy_n(in.Row(y) + ptrdiff_t{channels} * Inside(x - before, out.width, mirror), channels,
-                  &line[size_t(x) * channels]);
+                  &line[x * channels]);
     std::fill(sum.begin(), sum.end(), 0.f);
     for (int i = 0; i < size; ++i) add(taps[i], &line[size_t(i) * channels]);
     std::transform(sum.begin(), sum.end(), &filtered[size_t(y) * values], store);
   }
   for (int y = 0; y < out.height; ++y) {
     std::fill(sum.begin(), sum.end(), 0.f);
-    for (int i = 0; i < size; ++i) add(taps[i], &filtered[size_t(Inside(y - before + i, out.height, mirror)) * values]);
+    for (int i = 0; i < size; ++i)
+      add(taps[i], &filtered[size_t(Inside(int64_t{y} - before + i, out.height, mirror)) * values]);
     std::transform(sum.begin(), sum.end(), out.Row(y), store);
   }
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <string>
 #include <vector>
@@ -109,6 +110,13 @@ TEST(PortableGeometry, CropsAndReports) {
   crop(Crop<u8, 1>, 4, 0, 1, nullptr);
   EXPECT_THAT(records.lines, ElementsAre("crop_u8: Out of Range!", "crop_u8: Out of Range!", "crop_u8: Out of Range!",
                                          "crop_u8: Buffer pointer is NULL!"));
+  records.lines.clear();
+  setenv("VRK3LOGLEVEL", "FATAL", 1);
+  vrk::ReadLogLevelFromEnv();
+  crop(Crop<u8, 1>, 4, 1, 1, out.data());
+  setenv("VRK3LOGLEVEL", "INFO", 1);
+  vrk::ReadLogLevelFromEnv();
+  EXPECT_THAT(records.lines, testing::IsEmpty());
   EXPECT_THAT(out, ElementsAre(9, 9, 9, 9));
 }
 
