@@ -96,4 +96,14 @@ TEST(DirectConv, EqualsThePlainSum) {
         Check(k, s);
 }
 
+TEST(DirectConv, EightOutputsLieInGroupsOfFourColumns) {
+  GuardedFloats in(32), weights(32), out(64);
+  in.Fill([](size_t i) { return i % 5; }), weights.Fill([](size_t i) { return i % 7; }),
+      out.Fill([](size_t) { return 0; });
+  direct_conv_kernel_armv8_general_dst1x4_out8_any(in.data(), 1, 1, 1, 1, 1, 8, 128, 0, 4, weights.data(), out.data());
+  const float wanted[] = {14, 20, 26, 32, 8};
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(out[i], wanted[i]);
+  EXPECT_EQ(out[16], 17);
+}
+
 }  // namespace

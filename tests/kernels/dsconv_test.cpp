@@ -108,4 +108,15 @@ TEST(Dsconv, EqualsThePlainSum) {
   }
 }
 
+// 4 x 5 ones, taps 1 to 9, bias 10: each output shows which taps fell on the border.
+TEST(Dsconv, BorderTapsAreLeftOut) {
+  GuardedFloats in(80), taps(36), bias(4), out(80);
+  in.Fill([](size_t) { return 1; }), taps.Fill([](size_t i) { return i / 4 + 1; }),
+      bias.Fill([](size_t) { return 10; });
+  vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase(in.data(), 4, 4, 5, 5, taps.data(), 2, 2, bias.data(),
+                                                                 out.data());
+  const float wanted[] = {38, 49, 49, 49, 34, 43, 55, 55, 55, 37, 43, 55, 55, 55, 37, 26, 31, 31, 31, 22};
+  for (int i = 0; i < 80; ++i) EXPECT_EQ(out[i], wanted[i / 4]) << i;
+}
+
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "kernels/core_type.h"
 #include "kernels/kernel_call.h"
+#include "runtime/test_network.h"
 
 namespace vrk {
 namespace {
@@ -181,6 +182,17 @@ TEST(Convolution, EveryMemberEqualsTheDefinition) {
     }
   }
   kernels::SetCoreType(kernels::kUnknownCore);
+}
+
+TEST(Convolution, WhatAMemberCannotComputeIsRefused) {
+  for (const char* options : {"act=relu6 algo=directconv", "act=relu6 algo=depthwise g=4",
+                              "act=relu6 algo=winograd.b4f3", "pad=reflect algo=tilegemm"}) {
+    Network network(std::string("input x 1 4 8 8\nconv y x k=3 p=1 out=4 w=const:1 b=const:1 ") + options +
+                    "\noutput y\n");
+    LogLines log;
+    EXPECT_EQ(network.Run(), kRejectedValue) << options;
+    EXPECT_EQ(network.Out("y"), std::vector<float>(256)) << options;
+  }
 }
 
 // Weights that a container holds in packed form, in blocks of 16 outputs by 4 channels.
