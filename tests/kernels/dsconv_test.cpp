@@ -101,7 +101,8 @@ TEST(Dsconv, EqualsThePlainSum) {
   const int all_edges = kDsconvTop | kDsconvLeft | kDsconvRight | kDsconvBottom;
   for (const Kernel& k : kKernels) {
     const bool whole = k.form < kPadded, any = k.form == kFlags && k.filter == 3;
-    for (int64_t rows = k.filter == 5 || whole || any ? 2 : 1; rows < 8; ++rows)
+    const bool two_rows = k.filter == 5 || whole || (any && k.stride == 1);
+    for (int64_t rows = 1 + two_rows; rows < 8; ++rows)
       for (int64_t cols = k.filter == 5 ? 4 : 1 + whole; cols < 14; ++cols)
         for (int edges = whole ? all_edges : 0; edges <= (whole || any ? all_edges : 0); ++edges)
           Check(k, rows, cols, edges);
