@@ -40,7 +40,19 @@ void CopyPixels(const T* start, ptrdiff_t right, ptrdiff_t down, Image<T> out) {
   for (int y = 0; y < out.height; ++y) {
     const T* from = start + y * down;
     T* to = out.Row(y);
-    for (int x = 0; x < out.width; ++x, from += right, to += C) std::memcpy(to, from, C * sizeof(T));
+    int x = 0;
+    if constexpr (C * sizeof(T) == 3) {
+      // Compilers turn other pixels round in vectors by themselves.
+      for (; right == -3 && x + 16 <= out.width; x += 16, from -= 48, to += 48) {
+        uint8x16x3_t pixels = vld3q_u8(from - 45);
+        for (uint8x16_t& channel : pixels.val) {
+          channel = vrev64q_u8(channel);
+          channel = vextq_u8(channel, channel, 8);
+        }
+        vst3q_u8(to, pixels);
+      }
+    }
+    for (; x < out.width; ++x, from += right, to += C) std::memcpy(to, from, C * sizeof(T));
   }
 }
 
