@@ -177,30 +177,34 @@ void WarpPerspectiveNearest(const CImageRef<T>& src, CImageRef<T>& dst, const fl
                                      imgcore::Border::kTransparent, static_cast<const Value<T>*>(nullptr));
 }
 
-template <class T>
-void WarpCropRect(const CImageRef<T>& src, CImageRef<T>& dst, const FaceBox& box, bool bilinear,
-                  CropTransformPair* transform, int angle) {
-  base::Check(!dst.IsNull(), "_dst.RawData() != 0");
-  base::Check(!src.IsNull(), "_src.RawData()!=0");
+CropTransformPair CropRectTransform(const FaceBox& box, int width, int height, int angle) {
   base::Check(angle == 0 || angle == 90 || angle == 180 || angle == 270, "false");
   using Points = std::vector<Point_<float>>;
   const auto point = [](int64_t x, int64_t y) { return Point_<float>{static_cast<float>(x), static_cast<float>(y)}; };
   const int64_t right = int64_t{box.left} + std::max(box.width, 1), bottom = int64_t{box.top} + std::max(box.height, 1);
   const Points corners = {point(box.left, box.top), point(box.left, bottom), point(right, box.top)};
-  // The corners of dst clockwise from the upper left. The box turns over them; its lower left corner comes last.
-  const int w = dst.Width(), h = dst.Height(), turns = angle / 90;
-  const Points clockwise = {point(0, 0), point(w, 0), point(w, h), point(0, h)};
+  // The corners of the image clockwise from the upper left. The box turns over them; its lower left corner comes last.
+  const int turns = angle / 90;
+  const Points clockwise = {point(0, 0), point(width, 0), point(width, height), point(0, height)};
   const Points targets = {clockwise[turns], clockwise[(turns + 3) % 4], clockwise[(turns + 1) % 4]};
 
   CropTransformPair pair;
   findAffineTransform(targets, corners, pair.crop_to_image);
+  InvertMatrix3x3(pair.crop_to_image, pair.image_to_crop);
+  return pair;
+}
+
+template <class T>
+void WarpCropRect(const CImageRef<T>& src, CImageRef<T>& dst, const FaceBox& box, bool bilinear,
+                  CropTransformPair* transform, int angle) {
+  base::Check(!dst.IsNull(), "_dst.RawData() != 0");
+  base::Check(!src.IsNull(), "_src.RawData()!=0");
+  const CropTransformPair pair = CropRectTransform(box, dst.Width(), dst.Height(), angle);
   if (bilinear)
     WarpPerspectiveBilinear(src, dst, pair.crop_to_image, kWarpConstant);
   else
     WarpPerspectiveNearest(src, dst, pair.crop_to_image, kWarpConstant);
-  if (!transform) return;
-  InvertMatrix3x3(pair.crop_to_image, pair.image_to_crop);
-  *transform = pair;
+  if (transform) *transform = pair;
 }
 
 #define PIXELS(T)                                                                                         \

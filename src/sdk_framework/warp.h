@@ -33,7 +33,9 @@ struct FaceBox {
   int32_t left, top, width, height;
 };
 
-// Stretches the box of src over all of dst, turned clockwise by 0, 90, 180 or 270 degrees. Sides below 1 count as 1.
+// Stretches the box over all of an image of width x height, turned clockwise by 0, 90, 180 or 270 degrees. Sides below
+// 1 count as 1.
+CropTransformPair CropRectTransform(const FaceBox& box, int width, int height, int angle);
 template <class T>
 void WarpCropRect(const CImageRef<T>& src, CImageRef<T>& dst, const FaceBox& box, bool bilinear,
                   CropTransformPair* transform, int angle);

@@ -25,14 +25,15 @@ class PlayedNet : public FakeNet {
 inline std::unique_ptr<protector::ModelLoader> PlayedPackage(const std::string& entry, const std::string& settings,
                                                              const std::string& net,
                                                              std::function<protector::CaffeModel*()> network) {
-  constexpr int kTestEngine = 99;
+  static int last_engine = 99;
+  const int engine = ++last_engine;  // each package has networks of its own
   kv_model::ModelMeta meta;
   meta.set_name("T");
   AddEntry(&meta, entry.c_str(), kv_model::CUSTOM, {"settings.json"});
   AddEntry(&meta, net.c_str(), kv_model::CAFFE, {"net"});
   auto loader = Open(protector::WriteTar({{"meta.conf", ToBytes(meta)}, {"settings.json", ToBytes(settings)}}));
-  protector::ModelKindRegistry::Instance().Register(kTestEngine, std::move(network));
-  loader->SetNetConfig(net, {kTestEngine, nullptr});
+  protector::ModelKindRegistry::Instance().Register(engine, std::move(network));
+  loader->SetNetConfig(net, {static_cast<uint32_t>(engine), nullptr});
   return loader;
 }
 

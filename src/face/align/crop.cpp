@@ -88,6 +88,17 @@ std::vector<Point_<float>> FirstPoints(const std::vector<Point3f>& points, size_
   return result;
 }
 
+// The perspective fit, for aligners whose crop may lean.
+void EstimatePerspectiveToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
+                                   CropTransformPair& pair) {
+  const size_t n = std::min(landmarks.size(), mean_pose.size());
+  imgbase::findPerspectiveTransform({mean_pose.begin(), mean_pose.begin() + n}, FirstPoints(landmarks, n),
+                                    pair.crop_to_image);
+  imgbase::InvertMatrix3x3(pair.crop_to_image, pair.image_to_crop);
+  const float last = pair.image_to_crop[8];
+  for (float& value : pair.image_to_crop) value /= last;
+}
+
 }  // namespace
 
 void EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
@@ -109,6 +120,27 @@ void UpdateTransformIfMoved(CropTransformPair& current, const CropTransformPair&
   const float moved = distance(was[0], is[0]) + distance(was[1], is[1]);
   const float diagonal = static_cast<float>(distance(was[0], was[1]) + 0.001);
   if (moved / diagonal > threshold) current = candidate;
+}
+
+void FitToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
+                   CropTransformPair& pair, int width, int height, bool similarity, float threshold) {
+  CropTransformPair candidate;
+  if (similarity)
+    EstimateSimilarityToMeanPose(landmarks, mean_pose, candidate.image_to_crop, candidate.crop_to_image);
+  else
+    EstimatePerspectiveToMeanPose(landmarks, mean_pose, candidate);
+  UpdateTransformIfMoved(pair, candidate, width, height, threshold);
+}
+
+imgbase::FaceBox Widen(const cv_rect_t& rect, float ratio) {
+  const auto [l, t, r, b] = rect;
+  const float w = static_cast<float>(int64_t{r} - l), h = static_cast<float>(int64_t{b} - t);
+  const auto move = [&](int edge, float by) {
+    return int64_t{base::Saturate<int>(std::fma(ratio, by, static_cast<float>(edge)))};
+  };
+  const int64_t left = move(l, -w), top = move(t, -h);
+  return {static_cast<int>(left), static_cast<int>(top), base::Saturate<int>(move(r, w) - left),
+          base::Saturate<int>(move(b, h) - top)};
 }
 
 CropTransformPair CropTransform(const float image_to_crop[9]) {
@@ -226,29 +258,13 @@ std::unique_ptr<float[]> FillBatch(size_t count, int width, int height, int chan
   return batch;
 }
 
-// The perspective fit, for aligners whose crop may lean.
-void EstimatePerspectiveToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
-                                   CropTransformPair& pair) {
-  const size_t n = std::min(landmarks.size(), mean_pose.size());
-  imgbase::findPerspectiveTransform({mean_pose.begin(), mean_pose.begin() + n}, FirstPoints(landmarks, n),
-                                    pair.crop_to_image);
-  imgbase::InvertMatrix3x3(pair.crop_to_image, pair.image_to_crop);
-  const float last = pair.image_to_crop[8];
-  for (float& value : pair.image_to_crop) value /= last;
-}
-
 }  // namespace
 
 template <class T>
 void fast_align_warp_meanpose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
                               const CImageRef<T>& image, CImageRef<T>& crop, CropTransformPair& pair, const T* border,
                               bool similarity, int interpolate, float threshold) {
-  CropTransformPair candidate;
-  if (similarity)
-    EstimateSimilarityToMeanPose(landmarks, mean_pose, candidate.image_to_crop, candidate.crop_to_image);
-  else
-    EstimatePerspectiveToMeanPose(landmarks, mean_pose, candidate);
-  UpdateTransformIfMoved(pair, candidate, crop.Width(), crop.Height(), threshold);
+  FitToMeanPose(landmarks, mean_pose, pair, crop.Width(), crop.Height(), similarity, threshold);
   Warp(image, crop, pair, interpolate, border);
 }
 
@@ -270,15 +286,8 @@ std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const CImageRef<T>& ima
                                                          CropTransformPair* transforms, int degrees,
                                                          const InputSettings& input, float crop_ratio) {
   const auto cut = [&](size_t i, CImageRef<T>& patch) {
-    const auto [l, t, r, b] = rects[i];
-    const float w = static_cast<float>(int64_t{r} - l), h = static_cast<float>(int64_t{b} - t);
-    const auto grow = [&](int edge, float by) {
-      return int64_t{base::Saturate<int>(std::fma(crop_ratio, by, static_cast<float>(edge)))};
-    };
-    const int64_t left = grow(l, -w), top = grow(t, -h);
-    const imgbase::FaceBox box = {static_cast<int>(left), static_cast<int>(top), base::Saturate<int>(grow(r, w) - left),
-                                  base::Saturate<int>(grow(b, h) - top)};
-    imgbase::WarpCropRect<T>(image, patch, box, input.interpolate != 1, &transforms[i], degrees);
+    imgbase::WarpCropRect<T>(image, patch, Widen(rects[i], crop_ratio), input.interpolate != 1, &transforms[i],
+                             degrees);
   };
   return FillBatch<T>(rects.size(), input_w, input_h, input_c, input, cut);
 }

@@ -10,6 +10,7 @@
 #include "face/common/landmarks.h"
 #include "sdk_framework/geometry.h"
 #include "sdk_framework/image_view.h"
+#include "sdk_framework/warp.h"
 #include "sdk_model/shadow_blob.h"
 
 // ---- Planes ----
@@ -37,6 +38,13 @@ void EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks,
 // it is shows the network the same pixels, and the landmarks stand still.
 void UpdateTransformIfMoved(imgbase::CropTransformPair& current, const imgbase::CropTransformPair& candidate, int width,
                             int height, float threshold);
+
+// Both steps, with a similarity or a perspective fit.
+void FitToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<imgbase::Point_<float>>& mean_pose,
+                   imgbase::CropTransformPair& pair, int width, int height, bool similarity, float threshold);
+
+// The box with `ratio` of its size added on every side.
+imgbase::FaceBox Widen(const cv_rect_t& rect, float ratio);
 
 // The pair to the matrix from image to crop. It is not finite when the matrix cannot be inverted.
 imgbase::CropTransformPair CropTransform(const float image_to_crop[9]);

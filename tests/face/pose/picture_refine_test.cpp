@@ -1,0 +1,117 @@
+#include "face/pose/picture_refine.h"
+
+#include <gtest/gtest.h>
+
+#include "face/played_package.h"
+
+namespace {
+
+using Blobs = FakeNet::Blobs;
+
+std::unique_ptr<protector::ModelLoader> Package(const char* net, const std::string& settings, std::vector<int> outputs,
+                                                Blobs answer) {
+  return PlayedPackage("param", settings, net,
+                       [=] { return new PlayedNet(1, 40, outputs, [=](FakeNet&, const Blobs&) { return answer; }); });
+}
+
+constexpr char kPose[] = R"({"rotate_cls_threshold": 0.5, "expand_ratio": 0.5})";
+
+struct Picture {
+  std::vector<uint8_t> pixels = std::vector<uint8_t>(200 * 200, 1);
+  cv_image_t image{pixels.data(), CV_PIX_FMT_GRAY8, 200, 200, 200, {}, CV_DEVICE_CPU, 1, 0};
+};
+
+}  // namespace
+
+TEST(Roll, IsCorrectedWhereTheNetworkIsSure) {
+  const struct {
+    float before;
+    std::vector<float> scores;  // of -180, -90, 0 and 90 degrees
+    float after;
+  } cases[] = {
+      {350, {0, 0, 0, 9}, 80},   {0, {0, 9, 0, 0}, -90}, {270, {9, 0, 0, 0}, 90},     {33, {0, 0, 9, 0}, 33},
+      {33, {0, 0, 0, 200}, 123}, {33, {1, 1, 1, 1}, 33}, {33, {0, -200, -200, 0}, 33}};  // exactly at the threshold
+  Picture picture;
+  for (const auto& row : cases) {
+    const kvsdk::Pose pose(*Package("pose", kPose, {4}, {Blob({1, 4, 1, 1}, row.scores)}));
+    std::vector<float> degrees = {row.before};
+    ASSERT_EQ(pose.GetRoll(&picture.image, {{50, 50, 90, 110}}, degrees), 0);
+    EXPECT_NEAR(degrees[0], row.after, 1e-3);
+  }
+
+  const kvsdk::Pose pose(*Package("pose", kPose, {4}, {}));
+  std::vector<float> degrees = {7};
+  cv_image_t other = picture.image;
+  other.pixel_format = CV_PIX_FMT_NV21;
+  EXPECT_EQ(pose.GetRoll(&other, {{50, 50, 90, 110}}, degrees), -6);
+  EXPECT_THROW(pose.GetRoll(&picture.image, {{50, 50, 90, 110}}, degrees), kvsdk::core::CV_Common_Exception);
+  EXPECT_EQ(degrees[0], 7);
+  degrees.clear();
+  EXPECT_EQ(pose.GetRoll(&picture.image, {}, degrees), -1);
+}
+
+TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
+  // Two faces of 40 pixels, cut without a margin at their own scale. The network moves the boxes by 4 and halves them;
+  // the picture lies on its side.
+  const auto pose = Package("pose", R"({"rotate_cls_threshold": 0.5, "expand_ratio": 0})", {4}, {Blob({3, 4, 1, 1})});
+  const auto refine = [](const char* rotation, Blobs outputs) {
+    return Package("refine",
+                   std::string(R"({"expand_ratio": 0, "low_threshold": 0.5, "high_threshold": 0.9)") + rotation + "}",
+                   {4, 1, 10}, outputs);
+  };
+  const Blobs boxes = {Blob({3, 4, 1, 1}, {14, 10, 34, 20, 14, 10, 34, 20, 14, 10, 34, 20}),
+                       Blob({3, 1, 1, 1}, {0.5f, 0.4f, 0.8f})};
+  std::vector<float> classes(30);
+  classes[0] = classes[10] = classes[29] = 9;  // -30, -30 and 24 degrees
+  Blobs turned = boxes;
+  turned.push_back(Blob({3, 10, 1, 1}, classes));
+
+  Picture picture;
+  cv_detection_result_t faces[3] = {};
+  for (int i = 0; i < 3; ++i) faces[i].rect = {20 + 50 * i, 60, 60 + 50 * i, 100};
+  const struct {
+    const char* rotation;
+    Blobs outputs;
+    int steps;
+    cv_rect_t oriented, upright;
+    float first_roll, second_roll;
+  } cases[] = {
+      {"", boxes, 0, {34, 70, 54, 80}, {34, 70, 54, 80}, 0, 0},
+      // 180 degrees: what lies 4 to the right and 5 above the centre of the crop lies on the other side of the picture.
+      {R"(, "has_rotate": true, "rotate_type": "cls", "rotate_cls_threshold": 0.5, "angle_range": 30,
+          "roll_smooth_threshold": 1)",
+       turned,
+       2,
+       {26, 80, 46, 90},
+       {26, 80, 46, 90},
+       150,
+       -156},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.rotation);
+    kvsdk::PictureRefine* refiner = nullptr;
+    ASSERT_EQ(cv_common_picture_refine_create(pose.get(), refine(row.rotation, row.outputs).get(), &refiner), 0);
+    kvsdk::refine_result* results = nullptr;
+    int count = 0;
+    ASSERT_EQ(cv_common_picture_refine_process(refiner, &picture.image, row.steps, faces, 3, &results, &count), 0);
+    const std::unique_ptr<kvsdk::refine_result[]> owner(results);
+    ASSERT_EQ(count, 2);
+    const auto sides = [](const cv_rect_t& rect) {
+      return std::vector<int>{rect.left, rect.top, rect.right, rect.bottom};
+    };
+    EXPECT_EQ(sides(results[0].oriented_rect), sides(row.oriented));
+    EXPECT_EQ(sides(results[0].rect), sides(row.upright));
+    EXPECT_EQ(results[0].score, 0.5f);
+    EXPECT_EQ(results[1].score, 0.8f);
+    EXPECT_NEAR(results[0].roll, row.first_roll, 1e-3);
+    EXPECT_NEAR(results[1].roll, row.second_roll, 1e-3);
+    EXPECT_EQ(cv_common_picture_refine_process(refiner, &picture.image, 0, faces, 0, &results, &count), -1);
+    cv_common_picture_refine_destroy(refiner);
+  }
+
+  kvsdk::PictureRefine* refiner = nullptr;
+  EXPECT_EQ(cv_common_picture_refine_create(pose.get(), pose.get(), &refiner), -8);
+  EXPECT_EQ(cv_common_picture_refine_create(pose.get(), refine(R"(, "has_rotate": true)", turned).get(), &refiner), -8);
+  EXPECT_EQ(cv_common_picture_refine_create(nullptr, pose.get(), &refiner), -1);
+  EXPECT_EQ(cv_common_picture_refine_process(nullptr, &picture.image, 0, faces, 3, nullptr, nullptr), -2);
+}
