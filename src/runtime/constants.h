@@ -32,7 +32,6 @@ struct StoredConstant {
 class Constants {
  public:
   void Add(const StoredConstant& stored) { entries_.push_back({stored, {}, false}); }
-  uint32_t Count() const { return entries_.size(); }
 
   // Decodes at the first request. Null and 0 for an unknown index or a damaged entry; then `refusal` says why.
   ConstantView Get(uint64_t index, bool lasting, std::string* refusal);

@@ -23,30 +23,36 @@ std::atomic<int64_t> thread_count{1};
 
 int64_t OnlineProcessors() { return std::max(1L, sysconf(_SC_NPROCESSORS_ONLN)); }
 
-// Runs an operation of a loaded network. A failure writes one line with its cause.
+// A failure writes one line with its cause.
 template <class Body>
-int Report(const char* operation, RuntimeImp* imp, Body body) {
-  int status = kInvalidData;
-  const char* cause = "no network is loaded";
-  if (imp) {
-    try {
-      status = body();
-      cause = imp->cause().c_str();
-    } catch (const std::bad_alloc&) {
-      status = kNoMemory;
-      cause = "no memory";
-    }
+int Report(const char* operation, const std::unique_ptr<RuntimeImp>& network, Body body) {
+  int status = kNoMemory;
+  const char* cause = "no memory";
+  try {
+    status = body();
+    cause = network ? network->cause().c_str() : "no network is loaded";
+  } catch (const std::bad_alloc&) {
   }
   if (status != kOk) VRK_LOG(kLogError, "[VRK3Runtime]", "%s failed: %s (%d)", operation, cause, status);
   return status;
 }
 
-int Describe(const RuntimeTensor& tensor, TensorInfo* info) {
-  if (!info) return kInvalidData;
-  std::ranges::copy(tensor.dims, info->dims.begin());
-  info->name = tensor.name;
-  info->element_type = static_cast<int>(tensor.element);
-  info->elements = tensor.Elements();
+// The same for what needs a loaded network.
+template <class Body>
+int ReportOn(const std::unique_ptr<RuntimeImp>& network, const char* operation, Body body) {
+  return Report(operation, network, [&] { return network ? body(*network) : int{kInvalidData}; });
+}
+
+int Describe(const RuntimeTensor* tensor, TensorInfo* info) {
+  if (!tensor || !info) return kInvalidData;
+  try {
+    info->name = tensor->name;
+  } catch (const std::bad_alloc&) {
+    return kNoMemory;
+  }
+  std::ranges::copy(tensor->dims, info->dims.begin());
+  info->element_type = static_cast<int>(tensor->element);
+  info->elements = tensor->Elements();
   return kOk;
 }
 
@@ -56,8 +62,15 @@ RuntimeTensor* FindTensor(RuntimeImp* imp, const std::string& name, bool kept) {
   return found != imp->tensors().end() && (found->keep || !kept) ? &*found : nullptr;
 }
 
-bool IsElement(int type) {
-  return type == static_cast<int>(Element::kFloat) || type == static_cast<int>(Element::kCode);
+template <class Body>
+int Copy(const std::unique_ptr<RuntimeImp>& network, const std::string& name, int element_type, const void* data,
+         size_t elements, Body copy) {
+  const RuntimeTensor* tensor = FindTensor(network.get(), name, true);
+  const bool floats = element_type == static_cast<int>(Element::kFloat);
+  if (!floats && element_type != static_cast<int>(Element::kCode)) return kInvalidData;
+  if (!tensor || !data || elements != static_cast<size_t>(tensor->Elements())) return kInvalidData;
+  const int status = ReportOn(network, "a copy", [](RuntimeImp& network) { return network.Plan(); });
+  return status == kOk ? copy(*tensor, floats ? Element::kFloat : Element::kCode) : status;
 }
 
 }  // namespace
@@ -115,9 +128,12 @@ int VRK3Runtime::LoadFile(const char* path) {
 
 int VRK3Runtime::LoadMemory(const void* data, size_t size) {
   imp_.reset();
-  std::unique_ptr<RuntimeImp> loaded(data ? new (std::nothrow) RuntimeImp : nullptr);
-  const int status = Report("load", loaded.get(), [&] { return loaded->Load(data, size); });
-  if (status == kOk) imp_ = std::move(loaded);
+  const int status = Report("load", imp_, [&] {
+    if (!data) return int{kInvalidData};
+    imp_ = std::make_unique<RuntimeImp>();
+    return imp_->Load(data, size);
+  });
+  if (status != kOk) imp_.reset();
   return status;
 }
 
@@ -125,53 +141,48 @@ size_t VRK3Runtime::InputCount() const { return imp_ ? imp_->inputs().size() : 0
 size_t VRK3Runtime::OutputCount() const { return imp_ ? imp_->outputs().size() : 0; }
 
 int VRK3Runtime::Input(size_t i, TensorInfo* info) const {
-  return i < InputCount() ? Describe(imp_->tensors()[imp_->inputs()[i]], info) : kInvalidData;
+  return Describe(i < InputCount() ? &imp_->tensors()[imp_->inputs()[i]] : nullptr, info);
 }
 
 int VRK3Runtime::Output(size_t i, TensorInfo* info) const {
-  return i < OutputCount() ? Describe(imp_->tensors()[imp_->outputs()[i]], info) : kInvalidData;
+  return Describe(i < OutputCount() ? &imp_->tensors()[imp_->outputs()[i]] : nullptr, info);
 }
 
 int VRK3Runtime::Find(const std::string& name, TensorInfo* info) const {
-  const RuntimeTensor* tensor = FindTensor(imp_.get(), name, true);
-  return tensor ? Describe(*tensor, info) : kInvalidData;
+  return Describe(FindTensor(imp_.get(), name, true), info);
 }
 
 int VRK3Runtime::MarkReadWrite(const std::string& name) {
   RuntimeTensor* tensor = FindTensor(imp_.get(), name, false);
   if (!tensor) return kInvalidData;
-  return Report("marking a tensor", imp_.get(), [&] { return imp_->Keep(*tensor); });
+  return ReportOn(imp_, "marking a tensor", [&](RuntimeImp& network) { return network.Keep(*tensor); });
 }
 
 int VRK3Runtime::SetInputShapes(const std::array<int, 4>* dims, size_t count) {
-  return Report("setting the input shapes", imp_.get(), [&] {
+  return ReportOn(imp_, "setting the input shapes", [&](RuntimeImp& network) {
     std::vector<Dims> shapes;
     for (size_t i = 0; dims && i < std::min<size_t>(count, 257); ++i)
       std::ranges::copy(dims[i], shapes.emplace_back().begin());
-    return imp_->SetInputShapes(shapes);
+    return network.SetInputShapes(shapes);
   });
 }
 
 int VRK3Runtime::CopyIn(const std::string& name, int element_type, const void* data, size_t elements) {
-  const RuntimeTensor* tensor = FindTensor(imp_.get(), name, true);
-  if (!tensor || !data || !IsElement(element_type) || elements != size_t(tensor->Elements())) return kInvalidData;
-  const int status = Report("a copy", imp_.get(), [&] { return imp_->Plan(); });
-  return status == kOk ? CopyToTensor(data, static_cast<Element>(element_type), *tensor) : status;
+  return Copy(imp_, name, element_type, data, elements,
+              [&](const RuntimeTensor& tensor, Element element) { return CopyToTensor(data, element, tensor); });
 }
 
 int VRK3Runtime::CopyOut(const std::string& name, int element_type, void* data, size_t elements) {
-  const RuntimeTensor* tensor = FindTensor(imp_.get(), name, true);
-  if (!tensor || !data || !IsElement(element_type) || elements != size_t(tensor->Elements())) return kInvalidData;
-  const int status = Report("a copy", imp_.get(), [&] { return imp_->Plan(); });
-  return status == kOk ? CopyFromTensor(*tensor, static_cast<Element>(element_type), data) : status;
+  return Copy(imp_, name, element_type, data, elements,
+              [&](const RuntimeTensor& tensor, Element element) { return CopyFromTensor(tensor, element, data); });
 }
 
 int VRK3Runtime::Run() {
-  return Report("run", imp_.get(), [&] { return imp_->Run(); });
+  return ReportOn(imp_, "run", [&](RuntimeImp& network) { return network.Run(); });
 }
 
 int VRK3Runtime::RunRange(const std::vector<std::string>& starts, const std::vector<std::string>& ends) {
-  return Report("run of a range", imp_.get(), [&] { return imp_->RunRange(starts, ends); });
+  return ReportOn(imp_, "run of a range", [&](RuntimeImp& network) { return network.RunRange(starts, ends); });
 }
 
 void VRK3Runtime::ReleaseMemory() {

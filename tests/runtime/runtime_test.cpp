@@ -35,6 +35,26 @@ TEST(Runtime, SmallNetwork) {
   EXPECT_EQ(network.In("data", values), -4) << "12 values for 210 elements";
 }
 
+TEST(Runtime, RefusedShapesChangeNothing) {
+  using Shape = std::array<int, 4>;
+  LogLines log;
+  Network convolution("input a 1 2 8 8\nconv b a k=5 s=2 p=1 out=2 w=const:1 b=const:0\noutput b\n");
+  const Floats ones(128, 1), before = (convolution.In("a", ones), convolution.Run(), convolution.Out("b"));
+  for (const Shape& shape : {Shape{1, 2, 2, 2}, Shape{1, 3, 8, 8}})  // below the window; the weights fix the channels
+    EXPECT_EQ(convolution.SetInputShapes(&shape, 1), -11);
+  EXPECT_EQ(convolution.Run(), 0);
+  EXPECT_EQ(convolution.Out("b"), before);
+
+  // Too large together, and added in another way than before.
+  Network sum("input a 1 4 1 1\ninput b 1 4 1 1\nkernel VRK3.fp32.add c a,b\nkernel VRK3.fp32.relu d c\noutput d\n");
+  const Shape shapes[] = {{1, 4, 8192, 8192}, {1, 4, 1, 1}};
+  EXPECT_EQ(sum.SetInputShapes(shapes, 2), -4);
+  EXPECT_EQ(sum.In("a", {1, 2, 3, 4}) | sum.In("b", {1, 1, 1, -9}), 0);
+  EXPECT_EQ(sum.Run() | sum.Run(), 0);  // the first leaves the inputs alone
+  EXPECT_EQ(sum.Out("d"), (Floats{2, 3, 4, 0}));
+  EXPECT_EQ(log.lines.size(), 3u);
+}
+
 TEST(Runtime, MemoryIsUsedAgain) {
   std::string text = "input t0 1 4 64 64\n";
   for (int i = 0; i < 10; ++i)

@@ -4,7 +4,6 @@
 
 #include "base/numeric.h"
 #include "runtime/kernels/gemm_conv.h"
-#include "runtime/registry.h"
 
 namespace vrk {
 namespace {
@@ -84,14 +83,12 @@ constexpr Algorithm kAlgorithms[] = {
 }  // namespace
 
 ConvChoice ChooseConvolution(const ConvShape& shape, std::string_view member) {
-  for (const Algorithm& row : kAlgorithms) {
-    const std::string type = std::string("VRK3.arm64.fp32.convolution.") + row.member;
-    if (member.empty() ? !row.suits || !row.suits(shape) || !KernelRegistry::Find(type) : row.member != member)
-      continue;
-    const Tuning tuning = row.tuning(shape);
-    return {type, {tuning.begin(), tuning.end()}};
-  }
-  return {};
+  const auto* row = std::ranges::find_if(kAlgorithms, [&](const Algorithm& row) {
+    return member.empty() ? row.suits && row.suits(shape) : row.member == member;
+  });
+  if (row == std::end(kAlgorithms)) return {};
+  const Tuning tuning = row->tuning(shape);
+  return {std::string("VRK3.arm64.fp32.convolution.") + row->member, {tuning.begin(), tuning.end()}};
 }
 
 }  // namespace vrk
