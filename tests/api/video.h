@@ -29,28 +29,30 @@ struct Placed {
   }
 };
 
-// Heads and shoulders before a gray wall. `noise` is the deviation of every pixel; frames of another seed differ.
-inline Photo Frame(Photo& portrait, int width, int height, const std::vector<Placed>& faces, float noise = 0,
+// Heads and shoulders before a gray wall. `noise` is the largest error of a pixel; frames of another seed differ.
+inline Photo Frame(Photo& portrait, int width, int height, const std::vector<Placed>& faces, int noise = 0,
                    unsigned seed = 0) {
   constexpr float kRadius = 125;  // of the portrait that is shown
   Photo frame(width, height, CV_PIX_FMT_RGB888);
-  std::minstd_rand random(seed + 1);
-  std::normal_distribution<float> grain(0, noise);
-  for (int y = 0; y < height; ++y)
-    for (int x = 0; x < width; ++x) {
-      std::array<float, 3> color = {120, 120, 120};
-      for (const Placed& face : faces) {
+  std::fill(frame.pixels.begin(), frame.pixels.end(), 120);
+  for (const Placed& face : faces) {
+    const float reach = kRadius * face.scale;
+    for (int y = std::max(0, static_cast<int>(face.y - reach)); y < std::min<float>(height, face.y + reach); ++y)
+      for (int x = std::max(0, static_cast<int>(face.x - reach)); x < std::min<float>(width, face.x + reach); ++x) {
         const auto [px, py] = face.ToPortrait(static_cast<float>(x), static_cast<float>(y));
         if (std::hypot(px - Placed::kNose[0], py - Placed::kNose[1]) > kRadius) continue;
         const int left = static_cast<int>(px), top = static_cast<int>(py);
         const float u = px - static_cast<float>(left), v = py - static_cast<float>(top);
         const uint8_t *above = portrait.At(left, top), *below = portrait.At(left, top + 1);
         for (int c = 0; c < 3; ++c)
-          color[c] = (1 - v) * ((1 - u) * above[c] + u * above[c + 3]) + v * ((1 - u) * below[c] + u * below[c + 3]);
+          frame.At(x, y)[c] = static_cast<uint8_t>((1 - v) * ((1 - u) * above[c] + u * above[c + 3]) +
+                                                   v * ((1 - u) * below[c] + u * below[c + 3]));
       }
-      for (int c = 0; c < 3; ++c)
-        frame.At(x, y)[c] =
-            static_cast<uint8_t>(std::clamp(color[c] + (noise > 0 ? grain(random) : 0) + 0.5f, 0.0f, 255.0f));
-    }
+  }
+  std::minstd_rand random(seed + 1);
+  for (uint8_t& value : frame.pixels)
+    if (noise)
+      value =
+          static_cast<uint8_t>(std::clamp(value - noise + static_cast<int>(random() >> 8) % (2 * noise + 1), 0, 255));
   return frame;
 }

@@ -1,0 +1,269 @@
+// The frame-level trackers in a small world.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <thread>
+
+#include "base/errors.h"
+#include "face/track/small_world.h"
+
+using namespace world;
+using namespace std::chrono_literals;
+using Result = kvsdk::landmarks_result;
+using Tracker = std::unique_ptr<kvsdk::TrackerAbstract<Result>>;
+
+namespace {
+
+constexpr uint32_t kTwoThreads = CV_FACE_TRACK_TWO_THREADS, kDeadline = kTwoThreads | CV_FACE_TRACK_DEADLINE;
+
+// Person -> id.
+std::map<int, uint64_t> Ids(const kvsdk::TrackerBase<Result>::Targets& targets) {
+  std::map<int, uint64_t> ids;
+  for (const auto& target : targets) ids[target.detection.label] = target.id;
+  return ids;
+}
+
+std::map<int, uint64_t> Track(Tracker& tracker, const People& people, const kvsdk::track_param& param = {}) {
+  return Ids(tracker->Track(Frame(people).image, param));
+}
+
+// Shows the same frame until as many faces are followed. A detection thread gets time for its work.
+std::map<int, uint64_t> TrackUntil(Tracker& tracker, const People& people, size_t count) {
+  std::map<int, uint64_t> ids;
+  for (int frame = 0; frame < 5000 && (ids = Track(tracker, people)).size() != count; ++frame)
+    std::this_thread::sleep_for(1ms);
+  return ids;
+}
+
+// A door that the detection thread cannot pass while it is closed.
+class Door {
+ public:
+  void Pass() {
+    std::unique_lock lock(mutex_);
+    ++waiting_;
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return open_; });
+  }
+  void Open() {
+    const std::lock_guard lock(mutex_);
+    open_ = true;
+    changed_.notify_all();
+  }
+  void AwaitVisitor() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return waiting_ > 0; });
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool open_ = false;
+  int waiting_ = 0;
+};
+
+}  // namespace
+
+class EveryTracker : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Flags, EveryTracker, testing::Values(0u, kTwoThreads, kDeadline));
+
+TEST_P(EveryTracker, KeepsIdentities) {
+  Detector detector;
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, GetParam());
+  tracker->SetFaceLimit(9);
+  People people = {{1, {20, 20}}, {2, {70, 40}}};
+  const auto first = TrackUntil(tracker, people, 2);
+  ASSERT_EQ(first.size(), 2u);
+  EXPECT_NE(first.at(1), first.at(2));
+  for (int step = 0; step < 30; ++step) {
+    ++people[1].x, --people[2].x;
+    EXPECT_EQ(Track(tracker, people), first) << step;
+  }
+  people.erase(1);
+  EXPECT_EQ(Track(tracker, people), (std::map<int, uint64_t>{{2, first.at(2)}}));  // at once
+  people[3] = {80, 10};
+  const auto last = TrackUntil(tracker, people, 2);
+  ASSERT_EQ(last.size(), 2u);
+  EXPECT_EQ(last.at(2), first.at(2));
+  EXPECT_NE(last.at(3), first.at(1));
+  tracker->Reset();
+  tracker->RequestDetect();
+  const auto again = TrackUntil(tracker, people, 2);
+  ASSERT_EQ(again.size(), 2u);
+  for (const auto& [person, id] : again) EXPECT_GT(id, last.at(3)) << person;
+}
+
+TEST(TrackerSimple, SearchesAtIntervals) {
+  int searches = 0;
+  Detector detector;
+  detector.before = [&] { ++searches; };
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, 0);
+  const auto frames_with_search = [&](const People& people, int frames) {
+    std::vector<int> found;
+    for (int frame = 1; frame <= frames; ++frame) {
+      searches = 0;
+      Track(tracker, people);
+      if (searches) found.push_back(frame);
+    }
+    return found;
+  };
+  EXPECT_EQ(frames_with_search({}, 45), (std::vector{1, 21, 41}));
+  EXPECT_FALSE(tracker->SetDetectInterval(0));
+  EXPECT_TRUE(tracker->SetDetectInterval(3));
+  tracker->RequestDetect();
+  EXPECT_EQ(frames_with_search({}, 7), (std::vector{1, 4, 7}));
+  tracker->RequestDetect();
+  EXPECT_EQ(frames_with_search({{1, {9, 9}}}, 9), std::vector{1});  // the limit is one face
+  EXPECT_EQ(tracker->SetFaceLimit(0), 1);
+  EXPECT_EQ(tracker->SetFaceLimit(2), 2);
+  EXPECT_EQ(frames_with_search({{1, {9, 9}}, {2, {30, 9}}}, 9), std::vector{3});
+}
+
+TEST(TrackerSimple, PreparesTheFrameForTheDetector) {
+  const struct {
+    const char* name;
+    kvsdk::track_param param;
+    uint32_t flags;
+    int width, height;  // of the frame
+    Added expected;
+  } cases[] = {
+      {"as it is", {}, 0x01, 640, 480, {640, 480, 0, 1, {}}},
+      {"more than the frame", {0, 0, {-10, -10, 650, 490}}, 0, 640, 480, {640, 480, 0, 1, {}}},
+      {"region", {0, 0, {100, 50, 300, 250}}, 0, 640, 480, {200, 200, 0, 1, {100, 50, 300, 250}}},
+      {"over the edge", {0, 0, {600, -9, 700, 20}}, 0, 640, 480, {40, 20, 0, 1, {600, 0, 640, 20}}},
+      {"half", {}, 0x0A, 1280, 720, {640, 360, 0, 0.5, {}}},
+      {"half of a tall one", {}, 0x08, 720, 1280, {360, 640, 0, 0.5, {}}},
+      {"own size", {0, 0x08, {}}, 0x02, 1280, 720, {640, 360, 0, 0.5, {}}},
+      {"turned", {1, 0, {}}, 0, 640, 480, {480, 640, 1, 1, {}}},
+      {"upside down", {2, 0, {}}, 0, 640, 480, {640, 480, 2, 1, {}}},
+      {"all of it", {3, 0, {0, 0, 320, 200}}, 0x04, 640, 480, {300, 480, 3, 1.5, {0, 0, 320, 200}}},
+  };
+  for (const auto& [name, param, flags, width, height, expected] : cases) {
+    Detector detector;
+    Factory<Result> factory;
+    Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, flags);
+    Frame frame({}, width, height);
+    std::fill(frame.pixels.begin(), frame.pixels.end(), 7);  // the last pixel counts
+    tracker->Track(frame.image, param);
+    const Added& added = factory.made[0]->added;
+    EXPECT_EQ(added.width, expected.width) << name;
+    EXPECT_EQ(added.height, expected.height) << name;
+    EXPECT_EQ(added.quarter_turns, expected.quarter_turns) << name;
+    EXPECT_EQ(added.scale, expected.scale) << name;
+    EXPECT_EQ(std::memcmp(&added.crop, &expected.crop, sizeof(cv_rect_t)), 0) << name;
+  }
+}
+
+TEST(TrackerSimple, FacesCanBeChosen) {
+  Detector detector, second;
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, &second, 0);
+  tracker->SetFaceLimit(9);
+  const People people = {{1, {10, 10}}, {2, {50, 10}}, {3, {80, 40}}};
+  EXPECT_TRUE(Track(tracker, {{1, {10, 10}}}).empty());  // it lies in a box of the second detector
+  tracker = kvsdk::CreateTracker(factory, &detector, nullptr, 0);
+  tracker->SetFaceLimit(9);
+  tracker->SetDetectCallback([](cv_detection_result_t* faces, int* count, int width, int height) {
+    EXPECT_EQ(width, 96);
+    EXPECT_EQ(height, 64);
+    std::swap(faces[0], faces[*count - 1]);
+    *count = 1;
+  });
+  EXPECT_EQ(Track(tracker, people), (std::map<int, uint64_t>{{3, 0}}));
+}
+
+TEST(TrackerTwoThread, NeverWaits) {
+  Door door;
+  Detector detector;
+  detector.before = [&] { door.Pass(); };
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kTwoThreads);
+  EXPECT_TRUE(Track(tracker, {{1, {20, 20}}}).empty());
+  door.AwaitVisitor();
+  // The search goes on while all this happens.
+  for (int frame = 0; frame < 100; ++frame) EXPECT_TRUE(Track(tracker, {{1, {20, 20}}}).empty());
+  tracker->SetFaceLimit(9);
+  tracker->SetDetectThreshold(0.7f);
+  tracker->SetDetectCallback([](cv_detection_result_t*, int*, int, int) {});
+  tracker->ChangeTrackers([](auto& one) { one.SetDuplicateRemovalMode(1); });
+  EXPECT_EQ(tracker->GetTracker().GetDuplicateRemovalMode(), 1);
+  EXPECT_EQ(factory.made[1]->GetDuplicateRemovalMode(), 0);  // in use
+  EXPECT_EQ(detector.GetThreshold(), 0);
+  door.Open();
+  EXPECT_EQ(TrackUntil(tracker, {{1, {20, 20}}}, 1).size(), 1u);
+  tracker.reset();
+  EXPECT_EQ(detector.GetThreshold(), 0.7f);
+}
+
+// A thread that takes longer for a frame than the camera must not chase the video for ever.
+TEST(TrackerTwoThread, HandsOverWhatASlowThreadFinds) {
+  Detector detector;
+  detector.before = [] { std::this_thread::sleep_for(20ms); };
+  Factory<Result> factory;
+  factory.before = {[] {}, [] { std::this_thread::sleep_for(10ms); }};
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kTwoThreads);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(TrackUntil(tracker, {{1, {20, 20}}}, 1).size(), 1u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+}
+
+TEST(TrackerTwoThread, SurvivesADetectorThatFails) {
+  const struct {
+    std::function<void()> fail;
+    int code;
+  } cases[] = {{[] { throw std::bad_alloc(); }, -3},
+               {[] { throw std::runtime_error("broken"); }, -4},
+               {[] { throw kvsdk::core::CV_Common_Exception("broken", -8); }, -8}};
+  for (int round = 0; round < 60; ++round) {
+    const auto& [fail, code] = cases[round % 3];
+    std::atomic<bool> broken = false;
+    Detector detector;
+    detector.before = [&] {
+      if (broken) fail();
+    };
+    Factory<Result> factory;
+    Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, round % 2 ? kTwoThreads : kDeadline);
+    const People people = {{1, {20, 20}}};
+    const auto faces = TrackUntil(tracker, people, 1);
+    ASSERT_EQ(faces.size(), 1u);
+    EXPECT_EQ(tracker->GetError(), 0);
+    broken = true;
+    tracker->SetFaceLimit(2);
+    for (int frame = 0; frame < 100000 && !tracker->GetError(); ++frame) {
+      if (frame % 3 == 0) tracker->RequestDetect();
+      EXPECT_EQ(Track(tracker, people), faces);
+    }
+    EXPECT_EQ(tracker->GetError(), code);
+    EXPECT_EQ(Track(tracker, {}), faces);  // as they were
+  }
+}
+
+TEST(TrackerTwoThread, EndsAtAnyMoment) {
+  for (int frames = 0; frames < 40; ++frames) {
+    Detector detector;
+    Factory<Result> factory;
+    Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, frames % 2 ? kTwoThreads : kDeadline);
+    tracker->SetFaceLimit(9);
+    for (int frame = 0; frame < frames; ++frame) Track(tracker, {{1, {20 + frame, 20}}, {2, {20 + frame, 50}}});
+  }
+}
+
+TEST(TrackerTwoThread, FramesCanBeShared) {
+  std::mutex mutex;
+  std::set<const cv_image_t*> released;
+  Detector detector;
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kTwoThreads);
+  *tracker->GetThreadSettings().frame_releaser = [&](cv_image_t* frame) {
+    const std::lock_guard lock(mutex);
+    released.insert(frame);
+  };
+  const Frame frame({{1, {20, 20}}});
+  tracker->Track(frame.image, {});
+  tracker.reset();
+  EXPECT_EQ(released, std::set{&frame.image});
+}

@@ -1,0 +1,118 @@
+// What goes to the detection thread, and what is left out.
+#include "face/track/sampling.h"
+
+#include <gtest/gtest.h>
+
+#include "face/track/message_queue.h"
+
+namespace {
+
+struct Message {
+  int64_t time;
+  bool search;
+};
+using Queue = kvsdk::TrackerMessageQueue<Message>;
+
+std::vector<int64_t> Drain(Queue& queue) {
+  std::vector<int64_t> times;
+  queue.Push({{-1, true}});
+  for (Queue::One one = queue.Pop(); one.front().time >= 0; one = queue.Pop()) times.push_back(one.front().time);
+  return times;
+}
+
+void Fill(Queue& queue, int first, int last, bool search = false) {
+  for (int time = first; time <= last; ++time) queue.Push({{time, search}});
+}
+
+}  // namespace
+
+TEST(MessageQueue, DropsFramesEvenlyWhenItIsFull) {
+  const struct {
+    int last;
+    std::vector<int64_t> kept;
+  } cases[] = {{3, {1, 2, 3}}, {4, {1, 3, 4}}, {5, {1, 3, 5}}, {6, {1, 5, 6}}};
+  for (const auto& [last, kept] : cases) {
+    Queue queue;
+    queue.capacity = 3;
+    Fill(queue, 1, last);
+    queue.capacity = 20;
+    EXPECT_EQ(Drain(queue), kept) << last;
+  }
+  Queue searches;
+  searches.capacity = 3;
+  Fill(searches, 1, 5, true);
+  EXPECT_EQ(Drain(searches).size(), 5u);
+
+  Queue popped;  // the frame under the cursor is taken
+  popped.capacity = 3;
+  Fill(popped, 1, 5);
+  EXPECT_EQ(popped.Pop().front().time, 1);
+  EXPECT_EQ(popped.Pop().front().time, 3);
+  popped.Clear();
+  Fill(popped, 6, 8);
+  popped.capacity = 20;
+  EXPECT_EQ(Drain(popped), (std::vector<int64_t>{6, 7, 8}));
+}
+
+TEST(MessageQueue, CanBeThinned) {
+  const struct {
+    int64_t gap;
+    std::vector<int64_t> kept;
+  } cases[] = {{0, {0, 50, 100, 150, 200}}, {100, {0, 100, 200}}, {INT64_MAX, {200}}};
+  for (const auto& [gap, kept] : cases) {
+    Queue queue;
+    for (int time = 0; time <= 200; time += 50) queue.Push({{time, false}});
+    queue.Thin(gap);
+    EXPECT_EQ(Drain(queue), kept) << gap;
+  }
+}
+
+TEST(FixedSampleRate, TakesEverySecondFrame) {
+  std::vector<int64_t> gaps;
+  kvsdk::FixedSampleRateStrategy strategy([&](int64_t gap) { gaps.push_back(gap); });
+  for (int search = 0; search < 2; ++search) {
+    strategy.OnPost(true, 0);
+    for (bool sampled : {false, true, false}) EXPECT_EQ(strategy.ShouldSample(0, nullptr), sampled);
+  }
+  // As long as the thread gains on the video, all goes on; otherwise it gets no more.
+  for (uint64_t behind : {9, 7, 4}) {
+    const kvsdk::SearchProgress progress = {0, behind, 1, 1000};
+    EXPECT_EQ(strategy.ShouldSample(0, &progress), behind != 7) << behind;
+  }
+  EXPECT_TRUE(gaps.empty());
+  const kvsdk::SearchProgress stuck = {0, 4, 1, 1000};
+  for (int frame = 0; frame < 4; ++frame) EXPECT_FALSE(strategy.ShouldSample(0, &stuck));
+  EXPECT_EQ(gaps, std::vector{INT64_MAX});
+}
+
+TEST(DetectionSlotDeadline, PlansTheRestOfTheSlot) {
+  constexpr int64_t kMs = 1000, kStart = 5000 * kMs;
+  const struct {
+    const char* name;
+    int64_t now, frame;  // after the search began
+    size_t faces;
+    int64_t cost, gap;
+  } cases[] = {
+      {"two faces", 1000, 900, 2, 30 * kMs, 1100 * kMs / 14},  // 900 / 60 - 1 more frames in 1.1 seconds
+      {"cost not known", 1000, 1000, 1, -1, 1000 * kMs / 14},
+      {"no time for one more", 1900, 1000, 3, 30 * kMs, INT64_MAX},
+      {"no faces", 1000, 1000, 0, 30 * kMs, -1},
+  };
+  for (const auto& [name, now, frame, faces, cost, gap] : cases) {
+    int64_t thinned = -1;
+    kvsdk::DetectionSlotDeadlineStrategy strategy([&](int64_t to) { thinned = to; });
+    strategy.OnPost(true, kStart);
+    for (int ms = 33; ms < 100; ms += 33) {  // every frame, until something is known
+      EXPECT_TRUE(strategy.ShouldSample(kStart + ms * kMs, nullptr));
+      strategy.OnPost(false, kStart + ms * kMs);
+    }
+    strategy.OnPost(false, kStart + now * kMs);
+    const kvsdk::SearchProgress progress = {kStart + frame * kMs, 1, faces, cost};
+    EXPECT_EQ(strategy.ShouldSample(kStart + now * kMs, &progress), gap < 0) << name;
+    EXPECT_EQ(thinned, gap) << name;
+    if (gap < 0) continue;
+    EXPECT_FALSE(strategy.ShouldSample(kStart + (now + 60) * kMs, &progress)) << name;
+    EXPECT_EQ(strategy.ShouldSample(kStart + (now + 90) * kMs, &progress), gap != INT64_MAX) << name;
+    EXPECT_FALSE(strategy.ShouldSample(kStart + 1999 * kMs, nullptr) && gap == INT64_MAX) << name;
+  }
+}
