@@ -70,10 +70,9 @@ struct FaceFollower : kvsdk::TrackerBase<R> {
   int AddTargets(const cv_image_t* image, const cv_detection_result_t* detections, int count, int limit,
                  const cv_image_t*, int quarter_turns, float scale, const cv_rect_t* crop) override {
     added = {image->width, image->height, quarter_turns, scale, crop ? *crop : cv_rect_t{}};
-    const size_t held = this->targets_.size();
     int taken = 0;
     for (int i = 0; i < count; ++i)
-      if (!this->IsFollowed(detections[i].rect, held)) taken += this->Append({detections[i], {}}, limit);
+      if (!this->IsAmong(this->targets_, detections[i].rect)) taken += this->Append({detections[i], {}}, limit);
     return taken;
   }
   void Track(const cv_image_t* frame) override {
