@@ -20,7 +20,7 @@ bool AlignmentLandmarkBase::LoadNetwork(protector::ModelLoader& package, const c
     return false;
   }
   shape_ = network_->GetInputDimension(0);
-  const auto [items, channels, height, width] = shape_;
+  const int items = shape_[0], channels = shape_[1], height = shape_[2], width = shape_[3];
   return items > 0 && (channels == 1 || channels == 3) && height > 0 && width > 0;
 }
 
@@ -92,7 +92,7 @@ void AlignmentLandmarkBase::StabilizeItemRegion(int item, int key, const PartReg
 
 AlignmentLandmarkBase::Blobs AlignmentLandmarkBase::WarpNormalizeRun(const cv_image_t* image, const Crops& crops,
                                                                      std::vector<float>* mask) const try {
-  const auto [items, channels, height, width] = shape_;
+  const int items = shape_[0], channels = shape_[1], height = shape_[2], width = shape_[3];
   const size_t size = size_t(channels) * height * width;
   std::vector<float> input(items * size);
   const int code = VisitImage(image, [&](const auto& view) {

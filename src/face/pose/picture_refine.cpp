@@ -16,14 +16,16 @@ namespace kvsdk {
 
 PatchNetwork::PatchNetwork(protector::ModelLoader& package, const char* name) : network_(LoadNetwork(package, name)) {
   if (!network_) throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
-  const auto [n, channels, height, width] = network_->GetInputDimension(0);
+  const auto shape = network_->GetInputDimension(0);
+  const int channels = shape[1], height = shape[2], width = shape[3];
   if ((channels != 1 && channels != 3) || width != height || width < 1)
     throw core::CV_Common_Exception("input_w == input_h", CV_E_MODEL_FAILED);
 }
 
 int PatchNetwork::Run(const cv_image_t* image, const std::vector<cv_rect_t>& rects, const std::vector<float>& degrees,
                       float ratio, size_t output_count, Crops* crops, Blobs* outputs) const {
-  const auto [n, channels, height, width] = network_->GetInputDimension(0);
+  const auto shape = network_->GetInputDimension(0);
+  const int channels = shape[1], height = shape[2], width = shape[3];
   const int count = static_cast<int>(rects.size());
   if (count < 1) return CV_E_INVALID_ARGUMENT;
   crops->resize(count);
