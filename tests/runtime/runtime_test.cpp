@@ -150,6 +150,51 @@ TEST(Runtime, Options) {
   EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 0), 0);
 }
 
+// Each directive of network texts, on ones.
+TEST(Runtime, Directives) {
+  struct Case {
+    const char* lines;
+    Floats expected;
+  };
+  const Case cases[] = {
+      {"input a 1 1 2 3\nconv b a k=1,3 p=0,1 out=1 w=const:1 b=const:-2.5 act=relu", {0, 0.5, 0, 0, 0.5, 0}},
+      {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect out=1 w=const:1 b=const:0", {9, 9, 9, 9}},
+      {"input a 1 2 1 1\nconv b a k=1 g=2 out=2 w=weights b=const:6 act=relu6", {6, 3}},
+      {"input a 1 1 2 2\ndeconv b a k=3 s=1 out=1 w=const:1 b=const:0",
+       {1, 2, 2, 1, 2, 4, 4, 2, 2, 4, 4, 2, 1, 2, 2, 1}},
+      {"input a 1 2 1 1\ndeconv b a k=1 g=2 out=2 w=weights b=const:0", {2, -3}},
+      {"input a 1 1 1 1\nfc b a out=2 w=weights b=const:0 act=leaky:0.5", {2, -1.5}},
+      {"input a 1 1 1 1\nfc b a out=2 w=weights b=const:0 act=prelu:weights", {2, 9}},
+      {"input a 1 1 3 3\npool b a mean_pad k=3 s=3 p=1 ceil", {4 / 9.f, 2 / 6.f, 2 / 6.f, 1 / 4.f}},
+      {"input a 1 1 3 3\npool b a mean global", {1}},
+      {"input a 1 1 2 2 plain\npool b a max k=2 s=2  # through a copy", {1}},
+      {"input a 1 1 1 1\nfc b a out=1 w=rand:1:1 b=const:0", {(0x42021 >> 8) * 0x1p-23f - 1}},
+  };
+  for (const auto& [lines, expected] : cases) {
+    Network network(std::string(lines) + "\noutput b\n", {{"weights", {2, -3}}});
+    TensorInfo info;
+    ASSERT_EQ(network.Find("a", &info), 0);
+    EXPECT_EQ(network.In("a", Floats(info.elements, 1)) | network.Run(), 0);
+    const Floats out = network.Out("b");
+    ASSERT_EQ(out.size(), expected.size()) << lines;
+    for (size_t i = 0; i < out.size(); ++i) EXPECT_FLOAT_EQ(out[i], expected[i]) << lines;
+  }
+}
+
+TEST(Runtime, KeptTensorsAndHalves) {
+  const std::vector<uint8_t> bytes = Compile(
+      "input a 1 1 1 1\nfc b a out=1 w=const:0.1 b=const:0\nkernel VRK3.fp32.relu c b\nkernel VRK3.fp32.relu d c\n"
+      "keep b\noutput d\n",
+      {}, true);
+  VRK3Runtime runtime;
+  ASSERT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), 0);
+  const float one = 1;
+  float out = 0;
+  EXPECT_EQ(runtime.CopyIn("a", 10, &one, 1) | runtime.Run() | runtime.CopyOut("b", 10, &out, 1), 0);
+  EXPECT_EQ(out, 0.0999755859375f);  // the half float next to 0.1
+  EXPECT_EQ(runtime.CopyOut("c", 10, &out, 1), -4);
+}
+
 TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {
   struct Case {
     const char* text;
