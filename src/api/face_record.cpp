@@ -32,7 +32,7 @@ cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, c
   const int count = std::min(face.landmarks.count, 106);
   for (int i = 0; i < count; ++i) points[i] = {face.landmarks.points[i].x, face.landmarks.points[i].y};
   const cv_result_t code = base::Timed(log, "cv_face_calcpose_get_pose",
-                                 [&] { return cv_face_calcpose_get_pose(estimator, points, count, &face.pose); });
+                                       [&] { return cv_face_calcpose_get_pose(estimator, points, count, &face.pose); });
   log(1, "FACE_SDK cv_face_calcpose_get_pose return:%d point count:%d\n", code, face.landmarks.count);
   cv_face_eye_distance(points, count, &face.eye_dist);
   return code;
@@ -97,11 +97,34 @@ void ProcessResult(cv_face_result_t* faces, int count, int width, int height, in
     point.x /= scale;
     point.y /= scale;
   };
+  // The way of a point into the working image, for the matrix that begins there.
+  cv_point2_t origin{0, 0}, right_of_it{1, 0}, below_it{0, 1};
+  for (cv_point2_t* point : {&origin, &right_of_it, &below_it}) map_point(*point);
+  float to_working[9] = {right_of_it.x - origin.x,
+                         below_it.x - origin.x,
+                         origin.x,
+                         right_of_it.y - origin.y,
+                         below_it.y - origin.y,
+                         origin.y,
+                         0,
+                         0,
+                         1};
+  imgbase::InvertMatrix3x3(to_working, to_working);
+  const auto map_matrix = [&](float(&m)[9]) {
+    float mapped[9];
+    for (int i = 0; i < 9; ++i) {
+      const float *row = m + i / 3 * 3, *column = to_working + i % 3;
+      mapped[i] = row[0] * column[0] + row[1] * column[3] + row[2] * column[6];
+    }
+    std::copy_n(mapped, 9, m);
+  };
+
   const auto unscale = [&](int value) { return base::RoundSaturate<int>(static_cast<float>(value) / scale); };
   for (cv_face_result_t* face = faces; face != faces + count; ++face) {
     const cv_rect_t rect = turn_rect(face->rect);
     face->rect = {unscale(rect.left), unscale(rect.top), unscale(rect.right), unscale(rect.bottom)};
     if (face->landmarks.points) std::for_each_n(face->landmarks.points, face->landmarks.count, map_point);
+    if (face->landmarks.extra) map_matrix(face->landmarks.extra->affine_mat);
     std::for_each_n(face->points_ext, face->points_ext_count, map_point);
     face->eye_dist /= scale;
   }

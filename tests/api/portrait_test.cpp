@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "api/photo.h"
+#include "api/segmenter.h"
 
 namespace {
 
@@ -100,6 +101,24 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
     EXPECT_NEAR(found[0].landmarks.points[46].x, row.x, tolerance) << row.name;
     EXPECT_NEAR(found[0].landmarks.points[46].y, row.y, tolerance) << row.name;
   }
+}
+
+TEST(Portrait, HasItsMouthCutOut) {
+  // The detector works on a copy that is smaller and stands upright; the mask lies in the photo all the same.
+  const int last = Portrait().image.width - 1;
+  const Photo photo = Portrait().Map(last + 1, last + 1, {0, -1, last, 1, 0, 0});
+  Detector detector(kFast | CV_FACE_DETECT_RESIZE_320);
+  Faces found;
+  ASSERT_EQ(found.Detect(detector.handle, photo.image, CV_ORIENTATION_90 | CV_ORIENTATION_270), CV_OK);
+  ASSERT_EQ(found.count, 1);
+  const Segmenter segmenter(kBrightMouth, "{}");
+  Segments segments(1);
+  ASSERT_EQ(cv_face_segment_process(segmenter.handle, &photo.image, found.faces, 1, &segments.segments), CV_OK);
+  const cv_point3_t* points = found[0].landmarks.points;  // the face lies on its side
+  const cv_face_segment_t& mouth = segments[0];
+  EXPECT_NEAR(mouth.offset_x + float(mouth.mask->width) / 2, (points[87].x + points[93].x) / 2, 3);
+  EXPECT_NEAR(mouth.offset_y + float(mouth.mask->height) / 2, (points[84].y + points[90].y) / 2, 3);
+  EXPECT_NEAR(mouth.mask->height, 1.5 * std::abs(points[84].y - points[90].y), 8);
 }
 
 TEST(Detector, SeesNoFaceWhereThereIsNone) {

@@ -2,49 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <fstream>
 #include <limits>
 
 #include "api/guard.h"
-#include "api/stage_package.h"
+#include "api/segmenter.h"
 
 namespace {
 
-// The network returns the normalised crop of 16 x 16 pixels without its dark half, which becomes 0.
-constexpr char kBright[] = "input data 1 1 16 16\nkernel VRK3.fp32.relu map data\noutput map\n";
 // The network returns the outline of the lips.
 constexpr char kLips[] =
     "input data 1 1 32 32\ninput lips 1 1 32 32\nkernel VRK3.fp32.relu map lips\nkernel VRK3.fp32.relu rest data\n"
     "output map rest\n";
-
-struct Segmenter {
-  Segmenter(const std::string& network, const std::string& settings) {
-    const std::string path = testing::TempDir() + "mouth.package";
-    const protector::Bytes bytes = StagePackage("segmentation", network, settings);
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    result = cv_face_segment_create_handle(&handle, path.c_str());
-    std::remove(path.c_str());
-  }
-  Segmenter(const Segmenter&) = delete;
-  ~Segmenter() { cv_face_destroy_segment(handle); }
-
-  cv_handle_t handle = nullptr;
-  cv_result_t result;
-};
-
-struct Segments {
-  explicit Segments(int count) : count(count) {}
-  Segments(const Segments&) = delete;
-  ~Segments() { cv_face_segment_release(segments, count); }
-  const cv_face_segment_t& operator[](int i) const { return segments[i]; }
-  int At(int i, int x, int y) const {
-    const cv_image_t& mask = *segments[i].mask;
-    return static_cast<const uint8_t*>(mask.data)[y * mask.stride + x];
-  }
-
-  cv_face_segment_t* segments = nullptr;
-  int count;
-};
 
 // A mouth of 16 pixels: with "crop_ratio" 2 the crop covers 32 x 32 pixels from (34, 24) on.
 void OpenMouth(StageFace& face, float x = 50, float y = 40) {
@@ -72,7 +40,7 @@ struct Frame {
 }  // namespace
 
 TEST(Segmentation, PutsTheMaskWhereTheMouthIs) {
-  Segmenter segmenter(kBright, R"({"crop_ratio": 2, "occ_threshold": [0.25, 0.75]})");
+  Segmenter segmenter(kBrightMouth, R"({"crop_ratio": 2, "occ_threshold": [0.25, 0.75]})");
   ASSERT_EQ(segmenter.result, CV_OK);
   StageFace face;
   OpenMouth(face);
@@ -156,7 +124,7 @@ TEST(Segmentation, ShowsTheNetworkTheLips) {
 }
 
 TEST(Segmentation, RefusesWhatItCannotCutOut) {
-  Segmenter segmenter(kBright, R"({"crop_ratio": 2})");
+  Segmenter segmenter(kBrightMouth, R"({"crop_ratio": 2})");
   ASSERT_EQ(segmenter.result, CV_OK);
   Frame frame(CV_PIX_FMT_GRAY8);
   StageFace good, no_mouth, short_list(105), dense_list(200), turned;
@@ -235,7 +203,7 @@ TEST(Segmentation, RefusesPackagesThatDoNotServe) {
   EXPECT_EQ(handle, &marker);
   const char *batch = "input data 2 1 8 8\nkernel VRK3.fp32.relu map data\noutput map\n",
              *pairs = "input data 1 2 8 8\nkernel VRK3.fp32.relu map data\noutput map\n";
-  EXPECT_EQ(Segmenter(kBright, "no settings").result, -8);
+  EXPECT_EQ(Segmenter(kBrightMouth, "no settings").result, -8);
   EXPECT_EQ(Segmenter(batch, "{}").result, -8);
   EXPECT_EQ(Segmenter(pairs, "{}").result, -8);
 }
