@@ -4,7 +4,9 @@
 #include <cstdlib>
 #include <new>
 
+#include "api/iris.h"
 #include "api/photo.h"
+#include "api/segmenter.h"
 
 namespace {
 
@@ -60,4 +62,39 @@ TEST(Memory, RunsOutWithoutHarm) {
   Faces found;
   EXPECT_EQ(found.Detect(detector.handle, photo.image), CV_OK);
   EXPECT_EQ(found.count, 1);
+}
+
+TEST(Memory, RunsOutWhileFacesAreLookedAtCloser) {
+  Segmenter segmenter(kBrightMouth, "{}");
+  ASSERT_EQ(segmenter.result, CV_OK);
+  const protector::Bytes bytes =
+      StagePackage("align", "input data 2 1 16 16\nfc points data out=4 w=const:0 b=const:8\noutput points\n", "{}");
+  ASSERT_EQ(CreateIris({bytes.data(), bytes.data() + bytes.size()}), CV_OK);
+  Photo photo(100, 80, CV_PIX_FMT_BGR888);
+  StageFace face;
+  face.points[84].x = 20;  // a mouth
+  face.points[55].x = 20;  // and eyes
+  face.points[58].x = 90;
+  const cv_face_result_t faces[] = {face.record, face.record};
+
+  int failures = 0, successes = 0;
+  for (long allowed = 0; allowed < 200; ++allowed) {
+    cv_face_segment_t* segments = nullptr;
+    float* irises[2] = {};
+    const long before = living;
+    allocations_left = allowed;
+    const cv_result_t cut = cv_face_segment_process(segmenter.handle, &photo.image, faces, 2, &segments);
+    allocations_left = allowed;
+    const cv_result_t looked = kv_iris_process(nullptr, &photo.image, irises, faces, 2);
+    allocations_left = -1;
+    for (cv_result_t result : {cut, looked}) ++(result ? failures : successes);
+    EXPECT_EQ(segments != nullptr, cut == CV_OK);
+    EXPECT_TRUE(looked == CV_OK || !irises[0]);
+    cv_face_segment_release(segments, 2);
+    for (const float* points : irises) delete[] points;
+    EXPECT_LE(living - before, 4) << allowed;
+  }
+  EXPECT_GT(failures, 20);
+  EXPECT_GT(successes, 20);
+  kv_iris_destroy();
 }

@@ -222,7 +222,8 @@ void FillNetworkInput(const CImageRef<T>& patch, int channels, const InputSettin
     from.width = to.width = to.stride = width;
     from.height = to.height = height;
     from.stride = static_cast<int32_t>(width * sizeof(T));
-    base::Assert(cv_common_color_convert(&from, &to) == 0, "cv_common_color_convert(&src, &dst) == 0");
+    if (const int code = cv_common_color_convert(&from, &to))  // there can be no memory for it
+      throw kvsdk::core::CV_Common_Exception("cv_common_color_convert(&src, &dst) == 0", code);
     ConvertU8ToF32(gray.data, destination, width, height);
   }
 
