@@ -42,7 +42,7 @@ int WrapGray(const base::ApiLog& log, const cv_image_t& image, WorkingImage* gra
 }
 
 int CutMouth(const base::ApiLog& log, kvsdk::AlignmentLandmarkMouthMask* stage, const cv_image_t& gray,
-             const cv_face_extra_landmarks_t* landmarks, cv_face_segment_t* segment) {
+             const cv_face_extra_landmarks_t* landmarks, int index, cv_face_segment_t* segment) {
   cv_image_t map{};
   float image_to_map[9] = {}, map_to_image[9] = {};
   const int code = base::Timed(log, "cv_common_alignment_get_mask_affine_mat", [&] {
@@ -50,9 +50,14 @@ int CutMouth(const base::ApiLog& log, kvsdk::AlignmentLandmarkMouthMask* stage, 
   });
   if (code) return code;
   const std::unique_ptr<float[]> probabilities(static_cast<float*>(map.data));
+  log(1, "Mask index:%d %p %d %d %d %d %d\n", index, static_cast<void*>(&map),
+      static_cast<int>(reinterpret_cast<intptr_t>(map.data)), map.width, map.height, map.stride, map.pixel_format);
   const std::optional<kvsdk::MapBox> box = kvsdk::LocateMap(map.width, map.height, image_to_map, map_to_image);
   if (!box) return CV_E_INVALID_ARGUMENT;
-  log(0, "offset x:%d y:%d, width_out:%d height_out:%d\n", box->left, box->top, box->width, box->height);
+  segment->offset_x = static_cast<float>(box->left);
+  segment->offset_y = static_cast<float>(box->top);
+  log(0, "offset x:%f y:%f\n", segment->offset_x, segment->offset_y);
+  log(0, "height_out:%d width_out:%d\n", box->height, box->width);
   if (const int failed = cv_image_allocate(box->width, box->height, CV_PIX_FMT_GRAY8, &segment->mask)) return failed;
 
   imgbase::OwnedImage<float> placed(box->width, box->height);
@@ -61,8 +66,7 @@ int CutMouth(const base::ApiLog& log, kvsdk::AlignmentLandmarkMouthMask* stage, 
                                           imgbase::kWarpConstant, &kOutside);
   std::transform(placed.data, placed.data + size_t(box->width) * box->height,
                  static_cast<uint8_t*>(segment->mask->data), kvsdk::ProbabilityToByte);
-  segment->offset_x = static_cast<float>(box->left);
-  segment->offset_y = static_cast<float>(box->top);
+  log(1, "Reset data size:%d %d --> %d %d\n", box->width, box->height, box->width, box->height);
   return cv_common_alignment_get_mask_threshold(stage, &segment->mask_threshold[0], &segment->mask_threshold[1]);
 }
 
@@ -126,7 +130,7 @@ cv_result_t cv_face_segment_process(cv_handle_t handle, const cv_image_t* image,
     log(1, "Process\n");
     std::unique_ptr<cv_face_segment_t[], SegmentsDeleter> made(new cv_face_segment_t[face_count](), {face_count});
     for (int i = 0; i < face_count; ++i)
-      if (const int code = CutMouth(log, segment->mouth_mask.get(), gray.get(), faces[i].landmarks.extra, &made[i]))
+      if (const int code = CutMouth(log, segment->mouth_mask.get(), gray.get(), faces[i].landmarks.extra, i, &made[i]))
         return code;
     log(1, "m_imageOut size:%d\n", face_count);
     *segments = made.release();
