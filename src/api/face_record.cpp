@@ -1,8 +1,10 @@
 #include "api/face_record.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "base/numeric.h"
+#include "face/common/detection_image.h"
 #include "face/track/face_track_utils.h"
 
 void ReleaseFaces(cv_face_result_t* faces, int count) {
@@ -66,65 +68,13 @@ void AddDensePoints(cv_face_result_t& face) {
 void ProcessResult(cv_face_result_t* faces, int count, int width, int height, int orientation, float scale) {
   base::ApiLog("face_track_utils", "ProcessResult")(1, ":%p %d %d %d %d %f\n", static_cast<void*>(faces), count, width,
                                                     height, orientation, scale);
-  const auto turn_rect = [&](const cv_rect_t& r) -> cv_rect_t {
-    switch (orientation) {
-      case CV_ORIENTATION_90:
-        return {r.top, width - r.right, r.bottom, width - r.left};
-      case CV_ORIENTATION_180:
-        return {width - r.right, height - r.bottom, width - r.left, height - r.top};
-      case CV_ORIENTATION_270:
-        return {height - r.bottom, r.left, height - r.top, r.right};
-      default:
-        return r;
-    }
-  };
-  const float right = static_cast<float>(width - 1), bottom = static_cast<float>(height - 1);
-  const auto map_point = [&](auto& point) {
-    const float x = point.x, y = point.y;
-    switch (orientation) {
-      case CV_ORIENTATION_90:
-        point.x = y, point.y = right - x;
-        break;
-      case CV_ORIENTATION_180:
-        point.x = right - x, point.y = bottom - y;
-        break;
-      case CV_ORIENTATION_270:
-        point.x = bottom - y, point.y = x;
-        break;
-      default:
-        break;
-    }
-    point.x /= scale;
-    point.y /= scale;
-  };
-  // The way of a point into the working image, for the matrix that begins there.
-  cv_point2_t origin{0, 0}, right_of_it{1, 0}, below_it{0, 1};
-  for (cv_point2_t* point : {&origin, &right_of_it, &below_it}) map_point(*point);
-  float to_working[9] = {right_of_it.x - origin.x,
-                         below_it.x - origin.x,
-                         origin.x,
-                         right_of_it.y - origin.y,
-                         below_it.y - origin.y,
-                         origin.y,
-                         0,
-                         0,
-                         1};
-  imgbase::InvertMatrix3x3(to_working, to_working);
-  const auto map_matrix = [&](float(&m)[9]) {
-    float mapped[9];
-    for (int i = 0; i < 9; ++i) {
-      const float *row = m + i / 3 * 3, *column = to_working + i % 3;
-      mapped[i] = row[0] * column[0] + row[1] * column[3] + row[2] * column[6];
-    }
-    std::copy_n(mapped, 9, m);
-  };
-
-  const auto unscale = [&](int value) { return base::RoundSaturate<int>(static_cast<float>(value) / scale); };
+  const int quarter_turns = std::countr_zero(static_cast<unsigned>(orientation));
+  const kvsdk::DetectionToFrame to_frame(width, height, quarter_turns, scale, nullptr);
+  const auto map_point = [&](auto& point) { to_frame.MovePoint(point); };
   for (cv_face_result_t* face = faces; face != faces + count; ++face) {
-    const cv_rect_t rect = turn_rect(face->rect);
-    face->rect = {unscale(rect.left), unscale(rect.top), unscale(rect.right), unscale(rect.bottom)};
+    face->rect = kvsdk::MapDetectionBox(face->rect, width, height, quarter_turns, scale, nullptr);
     if (face->landmarks.points) std::for_each_n(face->landmarks.points, face->landmarks.count, map_point);
-    if (face->landmarks.extra) map_matrix(face->landmarks.extra->affine_mat);
+    if (face->landmarks.extra) to_frame.MoveMatrix(face->landmarks.extra->affine_mat);
     std::for_each_n(face->points_ext, face->points_ext_count, map_point);
     face->eye_dist /= scale;
   }

@@ -229,7 +229,7 @@ void cv_face_destroy_tracker(cv_handle_t handle) {
     if (!tracker) return;
     {
       const lockHelper lock(tracker->mutex);
-      cv_common_tracking_template_destroy(tracker->tracker);  // it uses the detector
+      cv_common_tracking_compact_destroy(tracker->tracker);  // it uses the detector
       cv_common_detection_vostrel_destroy(tracker->detector);
       cv_face_calcpose_destroy(tracker->pose);
       cv_common_alignment_deep_destroy(tracker->aligner_282);

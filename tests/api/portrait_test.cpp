@@ -174,7 +174,7 @@ TEST(Detector, RefusesBadArguments) {
   } cases[] = {
       {"no width", CV_PIX_FMT_RGB888, 0, 512, 1536, -1},         {"no stride", CV_PIX_FMT_RGB888, 512, 512, 0, -1},
       {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, -1},       {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, -8},
-      {"format", static_cast<cv_pixel_format>(99), 8, 8, 8, -6}, {"format 11", CV_PIX_FMT_PIX64, 8, 8, 64, -6}};
+      {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, -6}, {"format 11", CV_PIX_FMT_PIX64, 8, 8, 64, -6}};
   for (const auto& row : cases)
     EXPECT_EQ(
         cv_face_detect(detector.handle, good.data, row.format, row.width, row.height, row.stride, 1, &faces, &count),

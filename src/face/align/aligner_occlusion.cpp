@@ -103,6 +103,12 @@ int AlignerOcclusion::SetConfig(int key, uint32_t value, uint32_t* effective) {
   return CV_OK;
 }
 
+int AlignerOcclusion::GetConfig(int key) const {
+  return key == 1   ? static_cast<int>(top_layer_switch_)
+         : key == 2 ? static_cast<int>(transform_threshold_ * 1000.0)
+                    : staged_run_;
+}
+
 imgbase::CropTransformPair AlignerOcclusion::PreviousTransform(const landmarks_result& face) const {
   if (face.affine_matrix.size() != 9) return {};
   const imgbase::CropTransformPair pair = CropTransform(face.affine_matrix.data());

@@ -28,6 +28,7 @@ class AlignerOcclusion final : public NetworkAligner {
   // Changes a setting: 1 top-layer run, 2 how far a crop may move (thousandths), 3 number of points, 16 staged run.
   // Returns -1 for another key or value, else 0 and the value in force.
   int SetConfig(int key, uint32_t value, uint32_t* effective);
+  int GetConfig(int key) const;  // 1, 2 or 16
 
  private:
   struct Settings;  // reads the JSON entry

@@ -48,13 +48,14 @@ Box MapToImage(const Box& box, const BoxSizes& sizes) {
 }
 
 float Overlap(const Box& a, const Box& b, Measure measure) {
-  const float extra = measure == Measure::kUnionOfEdges ? 0 : 1;
+  const float extra = measure == Measure::kUnionOfEdges || measure == Measure::kSmallerOfEdges ? 0 : 1;
   const auto area = [&](const Box& box) { return (box.right - box.left + extra) * (box.bottom - box.top + extra); };
   const float width = std::min(a.right, b.right) - std::max(a.left, b.left) + extra;
   const float height = std::min(a.bottom, b.bottom) - std::max(a.top, b.top) + extra;
   const float common = width > 0 && height > 0 ? width * height : 0;
-  return measure == Measure::kSmaller ? std::max(common / area(a), common / area(b))
-                                      : common / (area(a) + area(b) - common);
+  return measure == Measure::kSmaller || measure == Measure::kSmallerOfEdges
+             ? std::max(common / area(a), common / area(b))
+             : common / (area(a) + area(b) - common);
 }
 
 std::vector<int> NmsSuppressRecords(const std::vector<DetectionRecord>& records, Measure measure, float threshold) {

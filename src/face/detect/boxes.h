@@ -56,7 +56,8 @@ Box MapToImage(const Box& box, const BoxSizes& sizes);
 enum class Measure {
   kUnion,         // intersection over union
   kSmaller,       // intersection over the smaller box
-  kUnionOfEdges,  // intersection over union of boxes right - left wide
+  kUnionOfEdges,  // the same for boxes that are right - left wide
+  kSmallerOfEdges,
 };
 float Overlap(const Box& a, const Box& b, Measure measure);
 

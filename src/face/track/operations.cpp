@@ -1,136 +1,362 @@
 #include "face/track/operations.h"
 
+#include <algorithm>
+#include <array>
 #include <climits>
+#include <concepts>
 #include <memory>
 
 #include "base/errors.h"
 #include "face/align/aligner_occlusion.h"
-#include "face/align/operations.h"
 #include "face/track/sampling.h"
+#include "face/track/tracker_based_aligner.h"
 #include "face/track/tracker_facial.h"
 
-using kvsdk::FrameTracker;
+namespace kvsdk {
+namespace {
+
+// ---- Records ----
+
+template <class R>
+constexpr bool kHasLandmarks = std::derived_from<R, landmarks_result>;
+template <class R>
+constexpr bool kHasState = !std::same_as<R, landmarks_result>;
+
+uint32_t& IdOf(cv_compact_target_t& record) { return record.identity; }
+int32_t& IdOf(auto& record) { return record.id; }
+
+template <class R, class Record>
+void Fill(const TrackTarget<R>& target, Record& record) {
+  record.detection = target.detection;
+  IdOf(record) = static_cast<int32_t>(target.id);
+  if constexpr (kHasLandmarks<R>) ToRecord(target.result, kZeroMatrix, record.landmarks);
+  if constexpr (kHasState<R>) {
+    const track_state& state = StateOf(target.result);
+    record.box = state.rect;
+    record.score = state.score;
+    record.state_value = state.angle;
+    if constexpr (kHasLandmarks<R>) {
+      record.values = new float[state.feature.size()];
+      record.value_count = static_cast<int32_t>(state.feature.size());
+      std::ranges::copy(state.feature, record.values);
+    }
+  }
+}
+
+template <class Record>
+bool IsComplete(const Record& record) {
+  const auto holds = [](int count, const void* array) { return count == 0 || (count > 0 && array); };
+  if constexpr (requires { record.landmarks; }) {
+    const cv_face_extra_landmarks_t* extra = record.landmarks.extra;
+    if (!IsReadable(record.landmarks) || !extra || !holds(extra->count, extra->points)) return false;
+  }
+  if constexpr (requires { record.values; })
+    if (!holds(record.value_count, record.values)) return false;
+  return true;
+}
+
+landmarks_result LandmarksOf(const cv_face_landmarks_t& record) {
+  landmarks_result result = FromRecord(record, kZeroMatrix);
+  result.points.assign(record.points, record.points + record.count);
+  result.extra_points.assign(record.extra->points, record.extra->points + record.extra->count);
+  if (record.point_values) result.point_values.assign(record.point_values, record.point_values + record.count);
+  result.aux_i0 = record.aux0;
+  result.score = record.point_score;
+  result.aux_f0 = record.aux1;
+  result.aux_i1 = record.aux2;
+  result.aux_i2 = record.aux3;
+  return result;
+}
+
+template <class R, class Record>
+TrackTarget<R> ToTarget(Record record) {
+  TrackTarget<R> target;
+  target.detection = record.detection;
+  target.id = static_cast<uint64_t>(static_cast<int64_t>(static_cast<int32_t>(IdOf(record))));
+  if constexpr (kHasLandmarks<R>) static_cast<landmarks_result&>(target.result) = LandmarksOf(record.landmarks);
+  if constexpr (kHasState<R>) {
+    track_state& state = StateOf(target.result);
+    state.rect = record.box;
+    state.score = record.score;
+    state.angle = record.state_value;
+    state.feature.assign(record.values, record.values + record.value_count);
+  } else {
+    const cv_face_extra_landmarks_t& extra = *record.landmarks.extra;
+    target.result.input_size = extra.aux0;
+    target.result.eye_scores[0] = extra.aux1;
+    target.result.eye_scores[1] = extra.aux2;
+    target.result.mouth_score = extra.aux3;
+  }
+  return target;
+}
+
+// ---- Settings ----
+
+// The functions return a code. `set` changes the value into the one in force.
+template <class Tracker>
+struct Setting {
+  int key, least, most;
+  bool needs_thread;
+  int (*set)(Tracker& tracker, int& value);
+  int (*get)(Tracker& tracker, int& value);
+};
+
+template <class Strategy, class Use>
+int WithStrategy(FrameTracker& tracker, Use use) {
+  auto* strategy = dynamic_cast<Strategy*>(tracker.GetThreadSettings().strategy);
+  return strategy ? use(*strategy), CV_OK : CV_E_INVALID_HANDLE;
+}
+constexpr auto WithRate = [](FrameTracker& tracker, auto use) {
+  return WithStrategy<FixedSampleRateStrategy>(tracker, use);
+};
+constexpr auto WithDeadline = [](FrameTracker& tracker, auto use) {
+  return WithStrategy<DetectionSlotDeadlineStrategy>(tracker, use);
+};
+
+constexpr Setting<FrameTracker> kCommonSettings[] = {
+    {1, 0, INT_MAX, false, [](auto& tracker, int& value) { return value = tracker.SetFaceLimit(value), 0; },
+     [](auto& tracker, int& value) { return value = tracker.GetFaceLimit(), 0; }},
+    {2, 0, INT_MAX, false,
+     [](auto& tracker, int& value) -> int { return tracker.SetDetectInterval(value) ? CV_OK : CV_E_INVALID_ARGUMENT; },
+     [](auto& tracker, int& value) { return value = tracker.GetDetectInterval(), 0; }},
+    {3, 1, INT_MAX, true,
+     [](auto& tracker, int& value) { return WithRate(tracker, [&](auto& fixed) { fixed.rate = value; }); },
+     [](auto& tracker, int& value) { return WithRate(tracker, [&](auto& fixed) { value = fixed.rate; }); }},
+    {4, 1, INT_MAX, true,
+     [](auto& tracker, int& value) {
+       return WithDeadline(tracker, [&](auto& deadline) { deadline.slot_length = int64_t{value} * 1000; });
+     },
+     [](auto& tracker, int& value) {
+       return WithDeadline(tracker, [&](auto& deadline) { value = static_cast<int>(deadline.slot_length / 1000); });
+     }},
+    {5, 1, 100, true,
+     [](auto& tracker, int& value) {
+       return WithDeadline(tracker, [&](auto& deadline) { deadline.redundancy = value / 100.0; });
+     },
+     [](auto& tracker, int& value) {
+       return WithDeadline(tracker, [&](auto& deadline) { value = static_cast<int>(deadline.redundancy * 100); });
+     }},
+    {6, 1, INT_MAX, true,
+     [](auto& tracker, int& value) { return *tracker.GetThreadSettings().queue_capacity = value, 0; },
+     [](auto& tracker, int& value) {
+       return value = static_cast<int>(*tracker.GetThreadSettings().queue_capacity), 0;
+     }},
+};
+
+// Changes all single-face trackers of a frame-level tracker, which are of class One.
+template <class One, class R, class Change>
+int ChangeEach(TrackerAbstract<R>& tracker, Change change) {
+  if (!dynamic_cast<One*>(&tracker.GetTracker())) return CV_E_INVALID_HANDLE;
+  tracker.ChangeTrackers([change](TrackerBase<R>& one) { change(static_cast<One&>(one)); });
+  return CV_OK;
+}
+
+template <class R>
+int GetRollAsItIs(TrackerAbstract<R>& tracker, int& value) {
+  auto* one = dynamic_cast<TrackerTemplateBase<R>*>(&tracker.GetTracker());
+  return one ? value = !one->GetRollEstimation(), CV_OK : CV_E_INVALID_HANDLE;
+}
+
+AlignerOcclusion* AlignerOf(TrackerBase<template_facial_result>& one) {
+  return dynamic_cast<AlignerOcclusion*>(one.GetAligner());
+}
+template <int kKey>
+int SetAligner(FacialTracker& tracker, int& value) {
+  if (!AlignerOf(tracker.GetTracker())) return CV_E_INVALID_HANDLE;
+  tracker.ChangeTrackers([value](auto& one) { AlignerOf(one)->SetConfig(kKey, value, nullptr); });
+  return CV_OK;
+}
+template <int kKey>
+int GetAligner(FacialTracker& tracker, int& value) {
+  AlignerOcclusion* aligner = AlignerOf(tracker.GetTracker());
+  return aligner ? value = aligner->GetConfig(kKey), CV_OK : CV_E_INVALID_HANDLE;
+}
+
+constexpr Setting<FacialTracker> kFacialSettings[] = {
+    {8, 1, 999, false, SetAligner<2>, GetAligner<2>},
+    {9, INT_MIN, INT_MAX, false,
+     [](auto& tracker, int& value) { return value = value == 1, SetAligner<1>(tracker, value); }, GetAligner<1>},
+    {15, INT_MIN, INT_MAX, true, [](auto& tracker, int& value) { return tracker.SelectDetectorPreset(value), 0; },
+     GetRollAsItIs},
+    {16, 0, 1, false, SetAligner<16>, GetAligner<16>},
+};
+
+using UniversalTracker = TrackerAbstract<track_state>;
+constexpr Setting<UniversalTracker> kUniversalSettings[] = {
+    {15, INT_MIN, INT_MAX, false,
+     [](auto& tracker, int& value) {
+       return ChangeEach<TrackerTemplateBase<track_state>>(tracker,
+                                                           [value](auto& one) { one.SetRollEstimation(value == 0); });
+     },
+     GetRollAsItIs},
+};
+
+using CompactTracker = TrackerAbstract<landmarks_result>;
+int CannotBeRead(CompactTracker&, int&) { return CV_E_INVALID_ARGUMENT; }
+constexpr Setting<CompactTracker> kCompactSettings[] = {
+    {7, 0, 10000, false,
+     [](auto& tracker, int& value) {
+       const float score = static_cast<float>(value / 1000.0);
+       return tracker.ChangeTrackers([score](auto& one) { one.SetAlignThreshold(score); }), 0;
+     },
+     [](auto& tracker, int& value) {
+       return value = static_cast<int>(tracker.GetTracker().GetAlignThreshold() * 1000.0), 0;
+     }},
+    {11, 0, INT_MAX, false,
+     [](auto& tracker, int& value) {
+       return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.period = value ? value : one.period; });
+     },
+     CannotBeRead},
+    {12, 0, INT_MAX, false,
+     [](auto& tracker, int& value) {
+       return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.only.insert(value); });
+     },
+     CannotBeRead},
+    {13, 0, INT_MAX, false,
+     [](auto& tracker, int& value) {
+       return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.except.insert(value); });
+     },
+     CannotBeRead},
+    {14, 0, 1, false,
+     [](auto& tracker, int& value) {
+       return tracker.ChangeTrackers([value](auto& one) { one.SetDuplicateRemovalMode(value); }), 0;
+     },
+     [](auto& tracker, int& value) { return value = tracker.GetTracker().GetDuplicateRemovalMode(), 0; }},
+};
+
+const auto& SettingsOf(const FacialTracker&) { return kFacialSettings; }
+const auto& SettingsOf(const UniversalTracker&) { return kUniversalSettings; }
+const auto& SettingsOf(const CompactTracker&) { return kCompactSettings; }
+
+// Finds the setting and gives it, with the tracker as it wants it, to `use`.
+template <class Tracker, class Use>
+int WithSetting(Tracker& tracker, int key, Use use) {
+  const auto serve = [&](const auto& setting, auto& as) -> int {
+    return setting.needs_thread && !tracker.GetThreadSettings().strategy ? CV_E_INVALID_HANDLE : use(setting, as);
+  };
+  for (const auto& setting : kCommonSettings)
+    if (setting.key == key) return serve(setting, static_cast<FrameTracker&>(tracker));
+  for (const auto& setting : SettingsOf(tracker))
+    if (setting.key == key) return serve(setting, tracker);
+  return CV_E_INVALID_ARGUMENT;
+}
+
+}  // namespace
+
+// ---- Operations ----
+
+template <class R>
+int TrackerOperations<R>::Track(Tracker* tracker, const cv_image_t* image, int quarter_turns, const cv_rect_t* region,
+                                Record** out, int* count) {
+  if (!tracker) return CV_E_INVALID_HANDLE;
+  if (!image || !out || !count) return CV_E_INVALID_ARGUMENT;
+  const auto& targets = tracker->Track(*image, {quarter_turns, 0, region ? *region : cv_rect_t{}});
+  const int number = static_cast<int>(targets.size());
+  const auto release = [number](Record* records) { Release(records, number); };
+  std::unique_ptr<Record[], decltype(release)> records(number ? new Record[number]() : nullptr, release);
+  for (int i = 0; i < number; ++i) Fill(targets[i], records[i]);
+  *out = records.release();
+  *count = number;
+  return tracker->GetError();
+}
+
+template <class R>
+int TrackerOperations<R>::TrackWithTargets(Tracker* tracker, const cv_image_t* image, int quarter_turns,
+                                           const cv_rect_t* region, const Record* const* given, Record** out,
+                                           int* count) {
+  if (!tracker) return CV_E_INVALID_HANDLE;
+  if (!image || !out || !count) return CV_E_INVALID_ARGUMENT;
+  // A search that is on its way knows other faces.
+  const bool search = tracker->GetThreadSettings().strategy;
+  if (given)
+    if (const int code = SetTargets(tracker, search, *given, *count)) return code;
+  return Track(tracker, image, quarter_turns, region, out, count);
+}
+
+template <class R>
+void TrackerOperations<R>::Release(Record* records, int count) {
+  for (int i = 0; records && i < count; ++i) {
+    if constexpr (kHasLandmarks<R>) ReleaseLandmarks(records[i].landmarks);
+    if constexpr (kHasState<R>) delete[] records[i].values;
+  }
+  delete[] records;
+}
+
+template <class R>
+int TrackerOperations<R>::SetTargets(Tracker* tracker, int detect_next, const Record* records, int count) {
+  if (!tracker) return CV_E_INVALID_HANDLE;
+  if (!records) count = 0;
+  if (count < 0 || !std::all_of(records, records + count, IsComplete<Record>)) return CV_E_INVALID_ARGUMENT;
+  typename Tracker::Targets targets;
+  for (int i = 0; i < count; ++i) targets.push_back(ToTarget<R>(records[i]));
+  tracker->SetTargets(targets);
+  if (detect_next) tracker->RequestDetect();
+  return CV_OK;
+}
+
+template <class R>
+int TrackerOperations<R>::RemoveTargets(Tracker* tracker, int detect_next, const int* ids, int count) {
+  if (!tracker) return CV_E_INVALID_HANDLE;
+  if (count < 0 || (count > 0 && !ids)) return CV_E_INVALID_ARGUMENT;
+  tracker->RemoveTargets(std::set<uint64_t>(ids, ids + count));
+  if (detect_next) tracker->RequestDetect();
+  return CV_OK;
+}
+
+template <class R>
+int TrackerOperations<R>::SetSelector(Tracker* tracker, Selector selector) {
+  if (!tracker) return CV_E_INVALID_HANDLE;
+  tracker->SetDetectCallback(selector);
+  return CV_OK;
+}
+
+template <class R>
+int TrackerOperations<R>::Config(Tracker* tracker, int key, int value, int* in_force) {
+  if (!tracker) return CV_E_INVALID_HANDLE;
+  const int code = WithSetting(*tracker, key, [&](const auto& setting, auto& as) -> int {
+    return value < setting.least || value > setting.most ? CV_E_INVALID_ARGUMENT : setting.set(as, value);
+  });
+  if (!code && in_force) *in_force = value;
+  return code;
+}
+
+template <class R>
+int TrackerOperations<R>::GetConfig(Tracker* tracker, int key, int* value) {
+  if (!tracker) return CV_E_INVALID_HANDLE;
+  if (!value) return CV_E_INVALID_ARGUMENT;
+  return WithSetting(*tracker, key, [&](const auto& setting, auto& as) { return setting.get(as, *value); });
+}
+
+template struct TrackerOperations<template_facial_result>;
+template struct TrackerOperations<track_state>;
+template struct TrackerOperations<landmarks_result>;
+
+}  // namespace kvsdk
 
 namespace {
 
-template <class Make>
-int Create(Make make) {
+template <class R>
+int Create(kvsdk::TrackerBaseFactory<R>&& factory, FaceDetector* detector, FaceDetector* second_detector,
+           uint32_t flags, kvsdk::TrackerAbstract<R>** out) {
   try {
-    make();
+    *out = kvsdk::CreateTracker(factory, detector, second_detector, flags).release();
     return CV_OK;
   } catch (const kvsdk::core::CV_Common_Exception& error) {
     return error.code;
   }
 }
 
-// ---- Records ----
-
-void Release(cv_tracking_template_target_t& record) {
-  ReleaseLandmarks(record.landmarks);
-  delete[] record.values;
-}
-
-void Fill(const kvsdk::TrackTarget<kvsdk::template_facial_result>& target, cv_tracking_template_target_t& record) {
-  const kvsdk::track_state& state = target.result.state;
-  record.box = state.rect;
-  record.score = state.score;
-  record.angle = state.angle;
-  record.values = new float[state.feature.size()];
-  record.value_count = static_cast<int32_t>(state.feature.size());
-  std::copy(state.feature.begin(), state.feature.end(), record.values);
-  ToRecord(target.result, kZeroMatrix, record.landmarks);
-}
-
-template <class Record>
-void ReleaseRecords(Record* records, int count) {
-  for (int i = 0; records && i < count; ++i) Release(records[i]);
-  delete[] records;
-}
-
-template <class Record, class R>
-Record* ToRecords(const std::vector<kvsdk::TrackTarget<R>>& targets) {
-  if (targets.empty()) return nullptr;
-  const auto release = [count = static_cast<int>(targets.size())](Record* records) { ReleaseRecords(records, count); };
-  std::unique_ptr<Record[], decltype(release)> records(new Record[targets.size()](), release);
-  for (size_t i = 0; i < targets.size(); ++i) {
-    records[i].detection = targets[i].detection;
-    records[i].id = static_cast<int32_t>(targets[i].id);
-    Fill(targets[i], records[i]);
+// Opens the packages while `create` runs.
+template <size_t kCount, class Make>
+int FromPaths(const std::array<const char*, kCount>& paths, Make create) {
+  std::array<std::shared_ptr<protector::ModelLoader>, kCount> packages;
+  for (size_t i = 0; i < kCount; ++i) {
+    protector::ModelLoader* loader = nullptr;
+    const int code = cv_common_load_model(paths[i], &loader);
+    packages[i].reset(loader, cv_common_unload_model);
+    if (code) return code;
   }
-  return records.release();
-}
-
-// ---- Settings ----
-
-// Functions return a code; `value` becomes the one in force.
-template <class Tracker>
-struct Setting {
-  int key, least, most;
-  bool needs_thread;
-  int (*set)(Tracker& tracker, int& value);
-};
-
-template <class Strategy, class Change>
-int ChangeStrategy(FrameTracker& tracker, Change change) {
-  auto* strategy = dynamic_cast<Strategy*>(tracker.GetThreadSettings().strategy);
-  if (!strategy) return CV_E_INVALID_HANDLE;
-  change(*strategy);
-  return CV_OK;
-}
-
-constexpr Setting<FrameTracker> kCommonSettings[] = {
-    {1, 0, INT_MAX, false, [](FrameTracker& tracker, int& value) { return value = tracker.SetFaceLimit(value), 0; }},
-    {2, 0, INT_MAX, false,
-     [](FrameTracker& tracker, int& value) { return tracker.SetDetectInterval(value) ? 0 : CV_E_INVALID_ARGUMENT; }},
-    {3, 1, INT_MAX, true,
-     [](FrameTracker& tracker, int& value) {
-       return ChangeStrategy<kvsdk::FixedSampleRateStrategy>(tracker, [&](auto& fixed) { fixed.rate = value; });
-     }},
-    {4, 1, INT_MAX, true,
-     [](FrameTracker& tracker, int& value) {
-       return ChangeStrategy<kvsdk::DetectionSlotDeadlineStrategy>(
-           tracker, [&](auto& deadline) { deadline.slot_length = int64_t{value} * 1000; });
-     }},
-    {5, 1, 100, true,
-     [](FrameTracker& tracker, int& value) {
-       return ChangeStrategy<kvsdk::DetectionSlotDeadlineStrategy>(
-           tracker, [&](auto& deadline) { deadline.redundancy = value / 100.0; });
-     }},
-    {6, 1, INT_MAX, true,
-     [](FrameTracker& tracker, int& value) { return *tracker.GetThreadSettings().queue_capacity = value, 0; }},
-};
-
-template <int kAlignerKey>
-int SetAligner(FacialTracker& tracker, int& value) {
-  if (!dynamic_cast<kvsdk::AlignerOcclusion*>(tracker.GetTracker().GetAligner())) return CV_E_INVALID_HANDLE;
-  tracker.ChangeTrackers(
-      [value](auto& one) { cv_common_alignment_set_config(one.GetAligner(), kAlignerKey, value, nullptr); });
-  return CV_OK;
-}
-
-constexpr Setting<FacialTracker> kFacialSettings[] = {
-    {8, 1, 999, false, SetAligner<2>},
-    {9, INT_MIN, INT_MAX, false,
-     [](FacialTracker& tracker, int& value) { return value = value == 1, SetAligner<1>(tracker, value); }},
-    {15, INT_MIN, INT_MAX, true,
-     [](FacialTracker& tracker, int& value) { return tracker.SelectDetectorPreset(value), 0; }},
-    {16, 0, 1, false, SetAligner<16>},
-};
-
-// False when the table does not hold the key.
-template <class Tracker, size_t kCount>
-bool Set(const Setting<Tracker> (&settings)[kCount], Tracker& tracker, int key, int* value, int* code) {
-  for (const Setting<Tracker>& setting : settings) {
-    if (setting.key != key) continue;
-    if (setting.needs_thread && !tracker.GetThreadSettings().strategy)
-      *code = CV_E_INVALID_HANDLE;
-    else if (*value < setting.least || *value > setting.most)
-      *code = CV_E_INVALID_ARGUMENT;
-    else
-      *code = setting.set(tracker, *value);
-    return true;
-  }
-  return false;
+  return create(packages);
 }
 
 }  // namespace
@@ -139,39 +365,36 @@ int cv_common_tracking_template_facial_create(protector::ModelLoader* aligner_mo
                                               protector::ModelLoader* template_model, FaceDetector* detector,
                                               uint32_t flags, FacialTracker** out) {
   if (!aligner_model || !template_model || !detector || !out) return CV_E_INVALID_ARGUMENT;
-  return Create([&] {
-    kvsdk::TrackerTemplateFacialFactory factory(aligner_model, template_model, 0);
-    *out = kvsdk::CreateTracker(factory, detector, nullptr, flags).release();
+  return Create(kvsdk::TrackerTemplateFacialFactory(aligner_model, template_model, 0), detector, nullptr, flags, out);
+}
+
+int cv_common_tracking_template_liveness_facial_create(protector::ModelLoader* aligner_model,
+                                                       protector::ModelLoader* template_model, FaceDetector* detector,
+                                                       FaceDetector* second_detector, uint32_t flags,
+                                                       FacialTracker** out) {
+  if (!aligner_model || !template_model || !detector || !second_detector || !out) return CV_E_INVALID_ARGUMENT;
+  return Create(kvsdk::TrackerTemplateFacialFactory(aligner_model, template_model, 0), detector, second_detector, flags,
+                out);
+}
+
+int cv_common_tracking_template_facial_create_from_path(const char* aligner_path, const char* template_path,
+                                                        FaceDetector* detector, uint32_t flags, FacialTracker** out) {
+  return FromPaths<2>({aligner_path, template_path}, [&](const auto& packages) {
+    return cv_common_tracking_template_facial_create(packages[0].get(), packages[1].get(), detector, flags, out);
   });
 }
 
-void cv_common_tracking_template_destroy(FrameTracker* tracker) { delete tracker; }
+void cv_common_tracking_compact_destroy(kvsdk::FrameTracker* tracker) { delete tracker; }
 
-int cv_common_tracking_template_track(FacialTracker* tracker, const cv_image_t* image, int quarter_turns,
-                                      const cv_rect_t* region, cv_tracking_template_target_t** out, int* count) {
-  if (!tracker) return CV_E_INVALID_HANDLE;
-  if (!image || !out || !count) return CV_E_INVALID_ARGUMENT;
-  const auto& targets = tracker->Track(*image, {quarter_turns, 0, region ? *region : cv_rect_t{}});
-  *out = ToRecords<cv_tracking_template_target_t>(targets);
-  *count = static_cast<int>(targets.size());
-  return tracker->GetError();
-}
-
-void cv_common_tracking_template_release_result(cv_tracking_template_target_t* targets, int count) {
-  ReleaseRecords(targets, count);
-}
-
-void cv_common_tracking_compact_reset(FrameTracker* tracker, int detect_next) {
+void cv_common_tracking_compact_reset(kvsdk::FrameTracker* tracker, int detect_next) {
   if (!tracker) return;
   tracker->Reset();
   if (detect_next) tracker->RequestDetect();
 }
 
-int cv_common_tracking_template_facial_config(FacialTracker* tracker, int key, int value, int* in_force) {
-  if (!tracker) return CV_E_INVALID_HANDLE;
-  int code = CV_E_INVALID_ARGUMENT;
-  if (!Set<FrameTracker>(kCommonSettings, *tracker, key, &value, &code))
-    Set(kFacialSettings, *tracker, key, &value, &code);
-  if (!code && in_force) *in_force = value;
-  return code;
+int cv_common_tracking_compact_set_callback(kvsdk::FrameTracker* tracker, void (*release)(cv_image_t* frame)) {
+  if (!tracker || !tracker->GetThreadSettings().frame_releaser) return CV_E_INVALID_HANDLE;
+  if (!release) return CV_E_INVALID_ARGUMENT;
+  *tracker->GetThreadSettings().frame_releaser = release;
+  return CV_OK;
 }

@@ -1,44 +1,126 @@
-// The frame-level trackers as flat functions over C records: one set for the three kinds of results, each under the
-// names of its kind. Result arrays go back through the release function of the same kind. A missing handle gives -2,
-// any other missing argument -1. What a network or an image gets wrong while running is thrown.
+// The frame-level trackers as flat functions over C records: one set for the three kinds of results, with the names of
+// each kind below. A missing handle gives -2, any other missing argument -1. What a network or an image gets wrong
+// while running is thrown.
 #pragma once
 
 #include "face/track/frame_tracker.h"
 #include "sdk_model/model_loader.h"
 
-using FacialTracker = kvsdk::TrackerAbstract<kvsdk::template_facial_result>;
+// A face followed by its looks.
+struct cv_tracking_template_state_t {
+  cv_detection_result_t detection;
+  int32_t id;
+  cv_rect_t box;  // where the matching sees the face; its sides are turned by `state_value` degrees
+  float score;
+  float state_value;
+  int32_t value_count;
+  float* values;  // always null
+};
 
+// By its looks and its landmarks.
 struct cv_tracking_template_target_t {
   cv_detection_result_t detection;
   int32_t id;
-  cv_rect_t box;  // where the template matching sees the face; its sides are turned by `angle` degrees
+  cv_rect_t box;
   float score;
-  float angle;
+  float state_value;
   int32_t value_count;
-  float* values;  // the face as the template matching knows it
+  float* values;  // the face as the matching knows it
   cv_face_landmarks_t landmarks;
 };
 
-// From two opened packages, which are not needed afterwards, and a detector, which is. `flags` are those of
-// cv_face_create_tracker.
+// By its landmarks.
+struct cv_compact_target_t {
+  cv_detection_result_t detection;
+  cv_face_landmarks_t landmarks;
+  uint32_t identity;
+};
+
+namespace kvsdk {
+
+inline cv_tracking_template_target_t RecordOf(const template_facial_result&);
+inline cv_tracking_template_state_t RecordOf(const track_state&);
+inline cv_compact_target_t RecordOf(const landmarks_result&);
+
+template <class R>
+struct TrackerOperations {
+  using Tracker = TrackerAbstract<R>;
+  using Record = decltype(RecordOf(R()));
+  using Selector = void (*)(cv_detection_result_t* detections, int* count, int width, int height);
+
+  // Moves the faces to this frame, and looks for new ones in `region` (null: everywhere) when they are due. Writes a
+  // new array, null without faces. Returns what ended the search for faces for ever, else 0.
+  static int Track(Tracker* tracker, const cv_image_t* image, int quarter_turns, const cv_rect_t* region, Record** out,
+                   int* count);
+  // The same from given faces, as many as *count says; *given null: from the tracker's own.
+  static int TrackWithTargets(Tracker* tracker, const cv_image_t* image, int quarter_turns, const cv_rect_t* region,
+                              const Record* const* given, Record** out, int* count);
+  static void Release(Record* records, int count);
+
+  // Replaces the faces. -1 for a record that does not hold what it says; nothing has changed then.
+  static int SetTargets(Tracker* tracker, int detect_next, const Record* records, int count);
+  static int RemoveTargets(Tracker* tracker, int detect_next, const int* ids, int count);
+  // Null: all detections count.
+  static int SetSelector(Tracker* tracker, Selector selector);
+
+  // Settings; `in_force` may be null. -1 for another key or value, -2 when the tracker has no such thing.
+  //   every kind       1 face limit, 2 frames between searches
+  //                    with a detection thread: 3 rate of the fixed strategy; 4 milliseconds and 5 percentage of the
+  //                    deadline strategy; 6 frames that may wait
+  //   looks+landmarks  8 how far a crop may move (thousandths), 9 run to the top layer, 15 preset of the detector (with
+  //                    a detection thread; reading it tells whether the roll of new faces is taken as it is), 16 run in
+  //                    stages
+  //   looks            15 take the roll of new faces as it is
+  //   landmarks        7 lowest score (thousandths), 11 period, 12 and 13 an id whose landmarks alone or not may be
+  //                    fitted in the next frame, 14 how duplicates are told
+  static int Config(Tracker* tracker, int key, int value, int* in_force);
+  static int GetConfig(Tracker* tracker, int key, int* value);
+};
+
+}  // namespace kvsdk
+
+using FacialTracker = kvsdk::TrackerAbstract<kvsdk::template_facial_result>;
+
+// From opened packages, which are not needed afterwards, and a detector, which is. `flags` are those of
+// cv_face_create_tracker. The boxes of a second detector judge the faces of the first.
 int cv_common_tracking_template_facial_create(protector::ModelLoader* aligner_model,
                                               protector::ModelLoader* template_model, FaceDetector* detector,
                                               uint32_t flags, FacialTracker** out);
-void cv_common_tracking_template_destroy(kvsdk::FrameTracker* tracker);
+int cv_common_tracking_template_liveness_facial_create(protector::ModelLoader* aligner_model,
+                                                       protector::ModelLoader* template_model, FaceDetector* detector,
+                                                       FaceDetector* second_detector, uint32_t flags,
+                                                       FacialTracker** out);
+int cv_common_tracking_template_facial_create_from_path(const char* aligner_path, const char* template_path,
+                                                        FaceDetector* detector, uint32_t flags, FacialTracker** out);
 
-// Moves the faces to this frame, and looks for new ones in `region` (null: everywhere) when they are due. Returns what
-// ended the search for faces, else 0.
-int cv_common_tracking_template_track(FacialTracker* tracker, const cv_image_t* image, int quarter_turns,
-                                      const cv_rect_t* region, cv_tracking_template_target_t** out, int* count);
-void cv_common_tracking_template_release_result(cv_tracking_template_target_t* targets, int count);
+// Of any kind.
+void cv_common_tracking_compact_destroy(kvsdk::FrameTracker* tracker);
+void cv_common_tracking_compact_reset(kvsdk::FrameTracker* tracker, int detect_next);  // forgets the faces
+// Frames are then no longer copied for the detection thread; each is handed to `release` when it is done with. -2 for a
+// tracker without such a thread.
+int cv_common_tracking_compact_set_callback(kvsdk::FrameTracker* tracker, void (*release)(cv_image_t* frame));
 
-// Forgets the faces of any tracker.
-void cv_common_tracking_compact_reset(kvsdk::FrameTracker* tracker, int detect_next);
+using FacialOperations = kvsdk::TrackerOperations<kvsdk::template_facial_result>;
+inline constexpr auto cv_common_tracking_template_track = FacialOperations::Track;
+inline constexpr auto cv_common_tracking_template_track_with_targets = FacialOperations::TrackWithTargets;
+inline constexpr auto cv_common_tracking_template_release_result = FacialOperations::Release;
+inline constexpr auto cv_common_tracking_template_remove_targets = FacialOperations::RemoveTargets;
+inline constexpr auto cv_common_tracking_template_set_select_callback = FacialOperations::SetSelector;
+inline constexpr auto cv_common_tracking_template_facial_config = FacialOperations::Config;
+inline constexpr auto cv_common_tracking_template_facial_get_config = FacialOperations::GetConfig;
 
-// Changes a setting. `in_force` may be null. Returns -1 for another key or value, -2 when the tracker has no such
-// thing.
-//   1 face limit, 2 frames between searches
-//   with a detection thread: 3 rate of the fixed strategy; 4 milliseconds and 5 percentage of the deadline strategy;
-//   6 frames that may wait; 15 preset of the detector
-//   of the aligner: 8 how far a crop may move (thousandths), 9 run to the top layer, 16 run in stages
-int cv_common_tracking_template_facial_config(FacialTracker* tracker, int key, int value, int* in_force);
+using UniversalOperations = kvsdk::TrackerOperations<kvsdk::track_state>;
+inline constexpr auto cv_common_tracking_template_universal_track = UniversalOperations::Track;
+inline constexpr auto cv_common_tracking_template_universal_release_result = UniversalOperations::Release;
+inline constexpr auto cv_common_tracking_template_universal_config = UniversalOperations::Config;
+inline constexpr auto cv_common_tracking_template_universal_get_config = UniversalOperations::GetConfig;
+
+using CompactOperations = kvsdk::TrackerOperations<kvsdk::landmarks_result>;
+inline constexpr auto cv_common_tracking_compact_track = CompactOperations::Track;
+inline constexpr auto cv_common_tracking_compact_track_with_targets = CompactOperations::TrackWithTargets;
+inline constexpr auto cv_common_tracking_compact_release_result = CompactOperations::Release;
+inline constexpr auto cv_common_tracking_compact_set_targets = CompactOperations::SetTargets;
+inline constexpr auto cv_common_tracking_compact_remove_targets = CompactOperations::RemoveTargets;
+inline constexpr auto cv_common_tracking_compact_set_selector = CompactOperations::SetSelector;
+inline constexpr auto cv_common_tracking_compact_config = CompactOperations::Config;
+inline constexpr auto cv_common_tracking_compact_get_config = CompactOperations::GetConfig;

@@ -58,7 +58,9 @@ class TrackerBase {
   void MergeTargets(Targets& incoming) {
     const size_t held = targets_.size();
     for (Target& target : incoming) {
-      if (IsAmong(std::span(targets_).first(held), target.detection.rect)) continue;
+      const auto is_held = [&](const Target& other) { return other.id == target.id; };
+      const auto before = std::span(targets_).first(held);
+      if (IsAmong(before, target.detection.rect) || std::ranges::any_of(before, is_held)) continue;
       next_id_ = std::max(next_id_, target.id + 1);
       targets_.push_back(std::move(target));
     }

@@ -5,17 +5,20 @@
 #include <utility>
 #include <vector>
 
+#include "face/common/detection_image.h"
 #include "face/track/template_core.h"
 #include "face/track/tracker_base.h"
 
 namespace kvsdk {
 
-// A detection's box in the frame. `width` and `height` are those of the image that the detector saw.
-cv_rect_t MapDetectionBox(const cv_rect_t& box, int width, int height, int quarter_turns, float scale,
-                          const cv_rect_t* crop);
-
-inline track_state& StateOf(template_facial_result& result) { return result.state; }
-inline track_state& StateOf(track_state& result) { return result; }
+// The track_state in a result.
+template <class R>
+auto& StateOf(R& result) {
+  if constexpr (requires { result.state; })
+    return result.state;
+  else
+    return result;
+}
 
 template <class R>
 class TrackerTemplateBase : public TrackerBase<R> {

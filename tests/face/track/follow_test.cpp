@@ -1,20 +1,13 @@
 // The built-in networks on frames made from a portrait.
 #include <gtest/gtest.h>
 
+#include "api/package.h"
 #include "face/track/tracker_facial.h"
-#include "sdk_model/builtin_packages.h"
 #include "tests/api/photo.h"
 
 using namespace kvsdk;
 
 namespace {
-
-std::unique_ptr<protector::ModelLoader> OpenBuiltin(const protector::BuiltinPackage& package) {
-  protector::ModelLoader* loader = nullptr;
-  cv_common_load_model_from_buffer(package.begin, package.end, &loader);
-  cv_common_set_model_config(loader, "", {KV_COMPILED_GRAPH, nullptr});
-  return std::unique_ptr<protector::ModelLoader>(loader);
-}
 
 // 320 x 240 pixels of the portrait from (left, top) on, enlarged.
 struct View {
@@ -31,7 +24,9 @@ struct View {
 }  // namespace
 
 TEST(FollowedFace, KeepsItsIdentityUntilItLeaves) {
-  const auto aligner = OpenBuiltin(protector::kAligner106Package), matcher = OpenBuiltin(protector::kTemplatePackage);
+  Package aligner, matcher;
+  ASSERT_EQ(aligner.Open(protector::kAligner106Package), 0);
+  ASSERT_EQ(matcher.Open(protector::kTemplatePackage), 0);
   const auto tracker = TrackerTemplateFacialFactory(aligner.get(), matcher.get(), 0).Create();
   const View first = {60, 20, 100};
   const Photo photo = first.Show();
