@@ -29,39 +29,54 @@ void operator delete(void* block) noexcept {
 }
 void operator delete(void* block, size_t) noexcept { operator delete(block); }
 
+// Fewer and fewer allocations are allowed, first while a handle is made, then while it works.
 TEST(Memory, RunsOutWithoutHarm) {
-  Photo photo = Photo::Read(CVFACE_PORTRAIT);
-  // Fewer and fewer allocations are allowed, first while a detector is made, then while it works.
-  Detector detector(CV_FACE_DETECT_FAST);
-  ASSERT_EQ(detector.result, CV_OK);
-  int failures = 0;
-  for (long allowed : {0, 1, 2, 5, 10, 30, 100, 300, 1000, 3000}) {
-    for (bool create : {true, false}) {
-      const long before = living;
-      cv_handle_t made = nullptr;
-      cv_face_result_t* faces = nullptr;
-      int count = 0;
-      allocations_left = allowed;
-      const cv_result_t result =
-          create ? cv_face_create_detector(&made, nullptr, CV_FACE_DETECT_FAST)
-                 : cv_face_detect(detector.handle, photo.image.data, CV_PIX_FMT_RGB888, photo.image.width,
-                                  photo.image.height, photo.image.stride, CV_ORIENTATION_0, &faces, &count);
-      allocations_left = -1;
-      if (result != CV_OK) {
-        ++failures;
-        EXPECT_LT(result, 0);
-        EXPECT_EQ(made, nullptr);
-        EXPECT_EQ(faces, nullptr);
+  const Photo photo = Photo::Read(CVFACE_PORTRAIT);
+  const auto [data, format, width, height, stride, time, device, batch, pointers] = photo.image;
+  const struct {
+    const char* name;
+    decltype(&cv_face_create_detector) create;
+    decltype(&cv_face_detect) run;
+    decltype(&cv_face_release_detector_result) release;
+    decltype(&cv_face_destroy_detector) reset, destroy;
+  } families[] = {{"detector", cv_face_create_detector, cv_face_detect, cv_face_release_detector_result,
+                   [](cv_handle_t) {}, cv_face_destroy_detector},
+                  {"tracker", cv_face_create_tracker, cv_face_track, cv_face_release_tracker_result,
+                   cv_face_reset_tracker, cv_face_destroy_tracker}};
+  for (const auto& family : families) {
+    cv_handle_t handle = nullptr;
+    ASSERT_EQ(family.create(&handle, nullptr, CV_FACE_DETECT_FAST), CV_OK);
+    int failures = 0, count = 0;
+    for (long allowed : {0, 1, 2, 5, 10, 30, 100, 300, 1000, 3000}) {
+      for (bool create : {true, false}) {
+        const long before = living;
+        cv_handle_t made = nullptr;
+        cv_face_result_t* faces = nullptr;
+        allocations_left = allowed;
+        const cv_result_t result = create ? family.create(&made, nullptr, CV_FACE_DETECT_FAST)
+                                          : family.run(handle, data, CV_PIX_FMT_RGB888, width, height, stride,
+                                                       CV_ORIENTATION_0, &faces, &count);
+        allocations_left = -1;
+        if (result != CV_OK) {
+          ++failures;
+          EXPECT_LT(result, 0);
+          EXPECT_EQ(made, nullptr);
+          EXPECT_EQ(faces, nullptr);
+        }
+        family.destroy(made);
+        family.release(faces, count);
+        family.reset(handle);
+        EXPECT_LE(living - before, 4) << family.name << allowed << create;  // a little may be kept for the next call
       }
-      cv_face_destroy_detector(made);
-      cv_face_release_detector_result(faces, count);
-      EXPECT_LE(living - before, 4) << allowed << create;  // a little may be kept for the next call
     }
+    EXPECT_GE(failures, 8) << family.name;
+    cv_face_result_t* faces = nullptr;
+    EXPECT_EQ(family.run(handle, data, CV_PIX_FMT_RGB888, width, height, stride, CV_ORIENTATION_0, &faces, &count),
+              CV_OK);
+    EXPECT_EQ(count, 1) << family.name;
+    family.release(faces, count);
+    family.destroy(handle);
   }
-  EXPECT_GE(failures, 8);
-  Faces found;
-  EXPECT_EQ(found.Detect(detector.handle, photo.image), CV_OK);
-  EXPECT_EQ(found.count, 1);
 }
 
 TEST(Memory, RunsOutWhileFacesAreLookedAtCloser) {

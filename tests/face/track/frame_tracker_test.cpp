@@ -219,11 +219,11 @@ TEST(TrackerTwoThread, SurvivesADetectorThatFails) {
                {[] { throw std::runtime_error("broken"); }, -4},
                {[] { throw kvsdk::core::CV_Common_Exception("broken", -8); }, -8}};
   for (int round = 0; round < 60; ++round) {
-    const auto& [fail, code] = cases[round % 3];
+    const auto& row = cases[round % 3];
     std::atomic<bool> broken = false;
     Detector detector;
     detector.before = [&] {
-      if (broken) fail();
+      if (broken) row.fail();
     };
     Factory<Result> factory;
     Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, round % 2 ? kTwoThreads : kDeadline);
@@ -237,7 +237,7 @@ TEST(TrackerTwoThread, SurvivesADetectorThatFails) {
       if (frame % 3 == 0) tracker->RequestDetect();
       EXPECT_EQ(Track(tracker, people), faces);
     }
-    EXPECT_EQ(tracker->GetError(), code);
+    EXPECT_EQ(tracker->GetError(), row.code);
     EXPECT_EQ(Track(tracker, {}), faces);  // as they were
   }
 }
