@@ -1,6 +1,7 @@
 // The base class of all kernels, and what a kernel class needs from the runtime.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -34,6 +35,8 @@ class RuntimeKernel {
   RuntimeTensor& Output(size_t i = 0) { return *outputs_[i]; }
   size_t InputCount() const { return inputs_.size(); }
   size_t OutputCount() const { return outputs_.size(); }
+  const std::vector<RuntimeTensor*>& Inputs() const { return inputs_; }
+  const std::vector<RuntimeTensor*>& Outputs() const { return outputs_; }
   float* Scratch() { return runtime_->scratch(); }  // aligned to 128 bytes, as large as ScratchSize said
   RuntimeImp& runtime() { return *runtime_; }
 
@@ -43,12 +46,13 @@ class RuntimeKernel {
   RuntimeImp* runtime_ = nullptr;
 };
 
-// Copies the parameter words into a record with one 32-bit field per word, in stored order.
+// Copies the parameter words into a record with one 32-bit field per word, in stored order. The last `optional` ones
+// may be missing: their fields stay as they are.
 template <class Params>
-int ReadParams(const uint32_t* words, uint32_t bytes, Params* params) {
+int ReadParams(const uint32_t* words, uint32_t bytes, Params* params, uint32_t optional = 0) {
   static_assert(std::is_trivially_copyable_v<Params> && sizeof(Params) % 4 == 0);
-  if (bytes < sizeof(Params)) return kInvalidData;
-  std::memcpy(static_cast<void*>(params), words, sizeof(Params));
+  if (bytes / 4 + optional < sizeof(Params) / 4) return kInvalidData;
+  std::memcpy(static_cast<void*>(params), words, std::min<size_t>(bytes / 4 * 4, sizeof(Params)));
   return kOk;
 }
 

@@ -109,24 +109,25 @@ int Correlation2dKernel::Execute() {
   return kOk;
 }
 
-bool Correlation1d::Valid() const {
+bool Correlation1dWords::Valid() const {
   const auto [least, most] = std::minmax({side, stride, step, reach});
   return least >= 1 && std::max(most, pad) < 1 << 15 && side % 2 == 1 && pad >= 0 && std::abs(int64_t{shift}) <= pad &&
          std::abs(int64_t{direction}) <= 1 && distance <= 1;
 }
 
-Dims Correlation1d::Shape(const Dims& a, const Dims& b) const {
+Dims Correlation1dWords::Shape(const Dims& a, const Dims& b) const {
   const int64_t steps = reach / step, columns = a[3] + 2 * pad - 2 * (reach + side / 2);
   if (a != b || columns < 1) return {};
   return {a[0], (direction ? 1 : 2) * steps + 1, (a[2] + stride - 1) / stride, (columns + stride - 1) / stride};
 }
 
-uint64_t Correlation1d::Scratch(const Dims& a) const {
-  return normalise ? 2 * sizeof(float) * base::RoundUp<uint64_t>(a[1], 4) * a[2] * a[3] : 0;
+uint64_t Correlation1dScratchSize(const Correlation1dWords& words, const RuntimeTensor& a, const RuntimeTensor&) {
+  return words.normalise ? 2 * a.PaddedBytes() / a.dims[0] : 0;
 }
 
-void Correlation1d::Run(const RuntimeTensor& a, const RuntimeTensor& b, float* scratch,
-                        const RuntimeTensor& out) const {
+void Correlation1d(const Correlation1dWords& words, const RuntimeTensor& a, const RuntimeTensor& b, float* scratch,
+                   const RuntimeTensor& out) {
+  const auto [pad, side, stride, step, reach, direction, shift, normalise, distance] = words;
   const auto [n, c, h, w] = a.dims;
   const int64_t pixels = h * w, image = a.PaddedChannels() * pixels;
   const float divisor = static_cast<float>(int64_t{side} * side * c);

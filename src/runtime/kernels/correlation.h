@@ -26,7 +26,7 @@ class Correlation2dKernel final : public RuntimeKernel {
 
 // Two maps of the same extents, compared along their rows: channel d holds the mean product, or mean distance, of the
 // patch around a pixel of the first map and the patch d steps further in the second.
-struct Correlation1d {
+struct Correlation1dWords {
   int32_t pad, side, stride, step, reach;  // of the patches; `reach`: the largest displacement
   int32_t direction;                       // 0 both, 1 only to the right, -1 only to the left
   int32_t shift;                           // of both maps within their padding
@@ -35,8 +35,9 @@ struct Correlation1d {
 
   bool Valid() const;
   Dims Shape(const Dims& a, const Dims& b) const;
-  uint64_t Scratch(const Dims& a) const;
-  void Run(const RuntimeTensor& a, const RuntimeTensor& b, float* scratch, const RuntimeTensor& out) const;
 };
+void Correlation1d(const Correlation1dWords&, const RuntimeTensor& a, const RuntimeTensor& b, float* scratch,
+                   const RuntimeTensor& out);
+uint64_t Correlation1dScratchSize(const Correlation1dWords&, const RuntimeTensor& a, const RuntimeTensor& b);
 
 }  // namespace vrk

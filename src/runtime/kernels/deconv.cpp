@@ -31,7 +31,7 @@ void Pack(const ConvShape& s, Weight weight, float* packed) {
 }
 
 // Adds the contributions of one block, tap by tap, and then the bias.
-void Col2im(const ConvShape& s, const float* columns, const float* bias, float* out) {
+void DeconvCol2imC4(const ConvShape& s, const float* columns, const float* bias, float* out) {
   std::fill_n(out, 4 * s.OutPixels(), 0.0f);
   for (int64_t ky = 0; ky < s.kernel_h; ++ky)
     for (int64_t kx = 0; kx < s.kernel_w; ++kx, columns += 4 * s.Pixels()) {
@@ -63,7 +63,7 @@ void DeconvPackWeights(const ConvShape& s, const float* raw, float* packed) {
   Pack(s, weight, packed);
 }
 
-uint64_t DeconvStoredWeightSize(const ConvShape& s) {
+uint64_t DeconvPackedWeightSize(const ConvShape& s) {
   return 4 * Depth(s) * base::RoundUp<int64_t>(int64_t{s.outputs} * s.Taps(), 8);
 }
 
@@ -75,7 +75,7 @@ void DeconvRepack(const ConvShape& s, const float* stored, float* packed) {
   Pack(s, weight, packed);
 }
 
-uint64_t DeconvScratchSize(const ConvShape& s) { return GroupScratchSize(s) + 4 * BlockRows(s) * (1 + s.Pixels()); }
+uint64_t DeconvWorkspaceSize(const ConvShape& s) { return GroupScratchSize(s) + 4 * BlockRows(s) * (1 + s.Pixels()); }
 
 int DeconvForward(const ConvShape& s, const ConvData& d) {
   const int64_t rows = BlockRows(s), pixels = s.Pixels();
@@ -91,7 +91,7 @@ int DeconvForward(const ConvShape& s, const ConvData& d) {
                              .c_plane = pixels,
                              .bias = no_bias};
       product.Run(g.in, columns, pixels);
-      Col2im(s, columns, g.bias + 4 * block, g.out + 4 * block * s.OutPixels());
+      DeconvCol2imC4(s, columns, g.bias + 4 * block, g.out + 4 * block * s.OutPixels());
     }
   });
   return kOk;

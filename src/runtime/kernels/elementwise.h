@@ -29,9 +29,13 @@ void LogNc4hw4(const float* in, int n, int c, int h, int w, float* out, float ba
 void AddNc4hw4(const float* a, const Dims& a_dims, const float* b, const Dims& b_dims, float* out);
 void SubNc4hw4(const float* a, const Dims& a_dims, const float* b, const Dims& b_dims, float* out);
 void MulNc4hw4(const float* a, const Dims& a_dims, const float* b, const Dims& b_dims, float* out);
+inline constexpr auto MulForward = MulNc4hw4, SubForward = SubNc4hw4;
 
-// A kernel around one of the routines above; the floats behind `out` are its parameter words. A plain tensor is handed
-// over as four channels of one row: the memory of tensors reaches past their last vector.
+// A plain tensor is handed over as four channels of one row: the memory of tensors reaches past their last vector.
+inline constexpr auto PowerFlat = PowerNc4hw4;
+inline constexpr auto Relu6Flat = Relu6Nc4hw4;
+
+// A kernel around one of the routines above; the floats behind `out` are its parameter words.
 template <class... Floats>
 using ElementRoutine = void (*)(const float* in, int n, int c, int h, int w, float* out, Floats...);
 

@@ -124,7 +124,7 @@ int Forward(const ConvShape& s, const ConvData& d) {
         if (IsGray(s))
           gray.Im2col(s, front, first, count, panel);
         else
-          Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, panel);
+          Nc4hw4Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, panel);
         product.Run(panel, g.out + 4 * first, count);
       }
     };
@@ -149,7 +149,7 @@ int Forward(const ConvShape& s, const ConvData& d) {
 
 }  // namespace
 
-void Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out) {
+void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out) {
   for (int64_t y = first / s.out_w, x = first % s.out_w, done = 0, run; done < count; ++y, x = 0, done += run) {
     run = std::min(count - done, s.out_w - x);
     float* row = out + 4 * done;

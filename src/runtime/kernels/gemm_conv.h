@@ -21,7 +21,12 @@ int GemmConvForward(const ConvShape& s, const ConvData& d);
 int GemmConvForwardRelu(const ConvShape& s, const ConvData& d);
 int GemmConvForwardRelu6(const ConvShape& s, const ConvData& d);
 
+// The same product with other tuning words.
 bool TiledGemmConvFits(const ConvShape& s);
+inline constexpr auto TiledGemmConvWeightSize = GemmConvPackedWeightSize;
+inline constexpr auto TiledGemmConvPackWeights = GemmConvPackWeights;
+inline constexpr auto TiledGemmConvScratchSize = GemmConvScratchSize;
+inline constexpr auto TiledGemmConvForward = GemmConvForward, TiledGemmConvForwardRelu = GemmConvForwardRelu;
 
 // Weights that a container holds in packed form: blocks of outputs (tuning word 0), in them blocks of channels (word
 // 2).
@@ -43,6 +48,6 @@ struct Inside {
 
 // For output pixels first to first + count, in reading order: the vectors of four channels under the filter, one row of
 // `count` vectors for each block of channels, filter row and filter column.
-void Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out);
+void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out);
 
 }  // namespace vrk

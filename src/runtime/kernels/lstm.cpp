@@ -33,6 +33,20 @@ void LstmCellForward(int batch, int inputs, int hidden, const float* x, const fl
     }
 }
 
+void LstmForward(int steps, int batch, int inputs, int hidden, int directions, const float* x, const float* h0,
+                 const float* c0, const LstmWeights* weights, float* scratch, float* out, float* h, float* c) {
+  const int64_t state = int64_t{batch} * hidden;
+  for (int64_t d = 0; d < directions; ++d, h += state, c += state) {
+    const float *h_before = h0 ? h0 + d * state : nullptr, *c_before = c0 ? c0 + d * state : nullptr;
+    for (int64_t step = 0; step < steps; ++step, h_before = h, c_before = c) {
+      const int64_t t = d == 0 ? step : steps - 1 - step;
+      LstmCellForward(batch, inputs, hidden, x + t * batch * inputs, h_before, c_before, weights[d], scratch, h, c);
+      for (int64_t row = 0; row < batch; ++row)
+        std::copy_n(h + row * hidden, hidden, out + ((t * batch + row) * directions + d) * hidden);
+    }
+  }
+}
+
 int LstmBase::Read(const uint32_t* indices, bool biases) {
   auto& constants = constants_.emplace_back();
   for (int i = 0; i < (biases ? 4 : 2); ++i)
@@ -71,18 +85,11 @@ int LstmKernel::Reshape() {
 
 int LstmKernel::Execute() {
   const auto [steps, batch, inputs, one] = Input().dims;
-  const int64_t directions = constants_.size(), state = batch * hidden_;
-  for (int64_t d = 0; d < directions; ++d) {
-    float *const h = Output(1).Data() + d * state, *const c = Output(2).Data() + d * state;
-    const float* h0 = InputCount() == 3 ? Input(1).Data() + d * state : nullptr;
-    const float* c0 = InputCount() == 3 ? Input(2).Data() + d * state : nullptr;
-    for (int64_t step = 0; step < steps; ++step, h0 = h, c0 = c) {
-      const int64_t t = d == 0 ? step : steps - 1 - step;
-      LstmCellForward(batch, inputs, hidden_, Input().Data() + t * batch * inputs, h0, c0, Weights(d), Scratch(), h, c);
-      for (int64_t row = 0; row < batch; ++row)
-        std::copy_n(h + row * hidden_, hidden_, Output().Data() + ((t * batch + row) * directions + d) * hidden_);
-    }
-  }
+  const bool state = InputCount() == 3;
+  const LstmWeights weights[] = {Weights(0), Weights(constants_.size() - 1)};
+  LstmForward(steps, batch, inputs, hidden_, constants_.size(), Input().Data(), state ? Input(1).Data() : nullptr,
+              state ? Input(2).Data() : nullptr, weights, Scratch(), Output(0).Data(), Output(1).Data(),
+              Output(2).Data());
   return kOk;
 }
 

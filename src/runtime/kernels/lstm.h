@@ -16,6 +16,11 @@ uint64_t LstmCellScratchSize(int batch, int hidden, int inputs);
 void LstmCellForward(int batch, int inputs, int hidden, const float* x, const float* h0, const float* c0,
                      const LstmWeights& weights, float* scratch, float* h, float* c);
 
+// A sequence forwards, and with two directions also backwards. `out` gets all hidden states, those of the directions
+// side by side; the states before the first step (or null) and after the last lie one direction after the other.
+void LstmForward(int steps, int batch, int inputs, int hidden, int directions, const float* x, const float* h0,
+                 const float* c0, const LstmWeights* weights, float* scratch, float* out, float* h, float* c);
+
 class LstmBase : public RuntimeKernel {
  protected:
   // The constants with these indices; without biases there are only two.

@@ -17,67 +17,67 @@ struct Matrix {
   float operator()(int64_t row, int64_t column) const { return data[(row / 4 * columns + column) * 4 + row % 4]; }
 };
 
-}  // namespace
+struct Sizes {  // of a product
+  int64_t rows, columns, depth;
+  Sizes(bool a_turned, bool b_turned, const Dims& a, const Dims& b)
+      : rows(a[a_turned ? 3 : 1]), columns(b[b_turned ? 1 : 3]), depth(a[a_turned ? 1 : 3]) {}
+  Sizes(const MatmulWords& words, const Dims& a, const Dims& b) : Sizes(words.mode > 2, words.mode % 2 == 0, a, b) {}
+};
 
-int MatmulKernel::Init(const uint32_t* words, uint32_t bytes) {
-  uint32_t mode = 0;
-  if (int status = ReadParams(words, bytes, &mode)) return status;
-  a_transposed_ = mode > 2;
-  b_transposed_ = mode % 2 == 0;
-  return mode >= 1 && mode <= 4 ? kOk : kInvalidData;
-}
-
-int MatmulKernel::Reshape() {
-  const auto [a_batch, a_rows, a_height, a_columns] = Input(0).dims;
-  const auto [b_batch, b_rows, b_height, b_columns] = Input(1).dims;
-  rows_ = a_transposed_ ? a_columns : a_rows;
-  columns_ = b_transposed_ ? b_rows : b_columns;
-  depth_ = a_transposed_ ? a_rows : a_columns;
-  const bool batches_fit = a_batch == b_batch || a_batch == 1 || b_batch == 1;
-  if (a_height != 1 || b_height != 1 || !batches_fit || depth_ != (b_transposed_ ? b_columns : b_rows))
-    return kBadShape;
-  return Output().SetDims(std::max(a_batch, b_batch), rows_, 1, columns_);
-}
-
-uint64_t MatmulKernel::ScratchSize() {
-  return 4 * (R4(rows_) * (R4(depth_) + 1) + (b_transposed_ ? R4(depth_) * columns_ : 0));
-}
-
-int MatmulKernel::Execute() {
-  const int64_t rows = R4(rows_), depth = R4(depth_), batches = Output().dims[0];
-  float *const packed_a = Scratch(), *const no_bias = packed_a + rows * depth, *const turned_b = no_bias + rows;
+template <bool kATurned, bool kBTurned>
+void Matmul(const RuntimeTensor& a, const RuntimeTensor& b, float* scratch, const RuntimeTensor& out) {
+  const Sizes size(kATurned, kBTurned, a.dims, b.dims);
+  const int64_t rows = R4(size.rows), depth = R4(size.depth), batches = out.dims[0];
+  float *const packed_a = scratch, *const no_bias = packed_a + rows * depth, *const turned_b = no_bias + rows;
   std::fill_n(no_bias, rows, 0.0f);
   const TileGemm product{.a = packed_a,
                          .rows = rows,
                          .block_rows = rows,
                          .depth = depth,
-                         .b_plane = columns_,
-                         .c_plane = columns_,
+                         .b_plane = size.columns,
+                         .c_plane = size.columns,
                          .bias = no_bias};
   for (int64_t i = 0; i < batches; ++i) {
     // An operand that serves the whole batch is prepared once.
-    const auto item = [&](RuntimeTensor& t) {
-      return t.Data() + (t.dims[0] > 1 ? i * t.PaddedElements() / batches : 0);
+    const auto is_new = [=](const RuntimeTensor& t) { return i == 0 || t.dims[0] > 1; };
+    const auto item = [=](const RuntimeTensor& t) {
+      return Matrix{t.Data() + (t.dims[0] > 1 ? i * t.PaddedElements() / batches : 0), t.dims[3]};
     };
-    if (i == 0 || Input(0).dims[0] > 1) {
-      const Matrix a{item(Input(0)), Input(0).dims[3]};
-      const auto value = [&](int64_t row, int64_t step) {
-        return step >= depth_ ? 0.0f : a_transposed_ ? a(step, row) : a(row, step);
+    if (is_new(a)) {
+      const auto value = [&, a = item(a)](int64_t row, int64_t step) {
+        return step >= size.depth ? 0.0f : kATurned ? a(step, row) : a(row, step);
       };
-      kernels::PackBands(0, rows_, depth, value, packed_a);
+      kernels::PackBands(0, size.rows, depth, value, packed_a);
     }
-    const float* b = item(Input(1));
-    if (b_transposed_) {
-      if (i == 0 || Input(1).dims[0] > 1)
-        for (int64_t step = 0; step < depth; ++step)
-          for (int64_t column = 0; column < columns_; ++column)
-            turned_b[(step / 4 * columns_ + column) * 4 + step % 4] =
-                step < depth_ ? Matrix{b, depth_}(column, step) : 0.0f;
-      b = turned_b;
-    }
-    product.Run(b, Output().Data() + i * rows * columns_, columns_);
+    if (kBTurned && is_new(b))
+      for (int64_t step = 0; step < depth; ++step)
+        for (int64_t column = 0; column < size.columns; ++column)
+          turned_b[(step / 4 * size.columns + column) * 4 + step % 4] =
+              step < size.depth ? item(b)(column, step) : 0.0f;
+    product.Run(kBTurned ? turned_b : item(b).data, out.Data() + i * rows * size.columns, size.columns);
   }
-  return kOk;
+}
+constexpr auto MatmulNN = Matmul<false, false>, MatmulNT = Matmul<false, true>, MatmulTN = Matmul<true, false>,
+               MatmulTT = Matmul<true, true>;
+
+}  // namespace
+
+Dims MatmulWords::Shape(const Dims& a, const Dims& b) const {
+  const Sizes size(*this, a, b);
+  const bool fits =
+      (a[0] == b[0] || a[0] == 1 || b[0] == 1) && a[2] == 1 && b[2] == 1 && size.depth == b[mode % 2 ? 1 : 3];
+  return fits ? Dims{std::max(a[0], b[0]), size.rows, 1, size.columns} : Dims{};
+}
+
+uint64_t MatmulScratchSize(const MatmulWords& words, const RuntimeTensor& a, const RuntimeTensor& b) {
+  const auto [rows, columns, depth] = Sizes(words, a.dims, b.dims);
+  return 4 * (R4(rows) * (R4(depth) + 1) + (words.mode % 2 ? 0 : R4(depth) * columns));
+}
+
+void MatmulForward(const MatmulWords& words, const RuntimeTensor& a, const RuntimeTensor& b, float* scratch,
+                   const RuntimeTensor& out) {
+  constexpr decltype(MatmulNN) kModes[] = {MatmulNN, MatmulNT, MatmulTN, MatmulTT};
+  kModes[words.mode - 1](a, b, scratch, out);
 }
 
 }  // namespace vrk

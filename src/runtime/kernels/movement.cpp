@@ -20,17 +20,25 @@ void Rearrange(const RuntimeTensor& in, const RuntimeTensor& out, Source source)
         }
 }
 
+template <int kFloats>
+void MirrorPixels(const RuntimeTensor& in, const RuntimeTensor& out) {
+  Rearrange<kFloats>(in, out, [last = in.dims[3] - 1](int64_t n, int64_t c, int64_t y, int64_t x) {
+    return Dims{n, c, y, last - x};
+  });
+}
+
 }  // namespace
 
-void Transpose::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
+void TransposeNc4hw4(const TransposeWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
   Rearrange(in, out, [&](int64_t n, int64_t c, int64_t y, int64_t x) {
+    const auto& order = words.order;
     Dims from;
     from[order[0]] = n, from[order[1]] = c, from[order[2]] = y, from[order[3]] = x;
     return from;
   });
 }
 
-Dims Reshape::Shape(const Dims& in) const {
+Dims ReshapeWords::Shape(const Dims& in) const {
   Dims out;
   int64_t count = 1, known = 1;
   for (int axis = 0; axis < 4; ++axis) {
@@ -43,7 +51,7 @@ Dims Reshape::Shape(const Dims& in) const {
   return known == count ? out : Dims{};
 }
 
-void Reshape::Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const {
+void ReshapeNc4hw4(const ReshapeWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) {
   const auto [n, c, h, w] = in.dims;
   const auto [out_n, out_c, out_h, out_w] = out.dims;
   if (n == out_n && c == out_c) {  // then the blocks are the same as well
@@ -54,41 +62,43 @@ void Reshape::Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& 
   NchwToNc4hw4(scratch, out_n, out_c, out_h, out_w, out.Data());
 }
 
-void Tile::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  Rearrange(in, out, [&](int64_t n, int64_t c, int64_t y, int64_t x) {
+void TileForward(const TileWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  Rearrange(in, out, [&, axis = words.axis](int64_t n, int64_t c, int64_t y, int64_t x) {
     Dims from{n, c, y, x};
     from[axis] %= in.dims[axis];
     return from;
   });
 }
 
-void SubpixelDown::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  Rearrange(in, out, [s = int64_t{side}](int64_t n, int64_t c, int64_t y, int64_t x) {
+template <>
+void SubpixelForward(const SubpixelDown& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  Rearrange(in, out, [s = int64_t{words.side}](int64_t n, int64_t c, int64_t y, int64_t x) {
     return Dims{n, c / (s * s), y * s + c % (s * s) / s, x * s + c % s};
   });
 }
 
-void SubpixelUp::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  Rearrange(in, out, [s = int64_t{side}](int64_t n, int64_t c, int64_t y, int64_t x) {
+template <>
+void SubpixelForward(const SubpixelUp& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  Rearrange(in, out, [s = int64_t{words.side}](int64_t n, int64_t c, int64_t y, int64_t x) {
     return Dims{n, (c * s + y % s) * s + x % s, y / s, x / s};
   });
 }
 
-void ReflectionPad::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
+void ReflectionPadNc4hw4(const ReflectionPadWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
   const auto [n, c, h, w] = in.dims;
-  const int64_t out_h = out.dims[2], out_w = out.dims[3];
+  const int64_t out_h = out.dims[2], out_w = out.dims[3], top = words.pad_h, left = words.pad_w;
   for (int64_t plane = 0; plane < n * ((c + 3) / 4); ++plane)
-    CopyWindow<4, Beyond::kMirror>(in.Data() + 4 * plane * h * w, h, w, -int64_t{pad_h}, -int64_t{pad_w}, out_h, out_w,
+    CopyWindow<4, Beyond::kMirror>(in.Data() + 4 * plane * h * w, h, w, -top, -left, out_h, out_w,
                                    out.Data() + 4 * plane * out_h * out_w);
 }
 
-void Mirror::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  const auto source = [&](int64_t n, int64_t c, int64_t y, int64_t x) { return Dims{n, c, y, in.dims[3] - 1 - x}; };
-  in.IsPlain() ? Rearrange(in, out, source) : Rearrange<4>(in, out, source);
-}
+void MirrorNc4hw4(const NoWords&, const RuntimeTensor& in, const RuntimeTensor& out) { MirrorPixels<4>(in, out); }
+void MirrorNchw(const NoWords&, const RuntimeTensor& in, const RuntimeTensor& out) { MirrorPixels<1>(in, out); }
 
-void NnUpsample::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  Rearrange<4>(in, out, [&](int64_t n, int64_t c, int64_t y, int64_t x) { return Dims{n, c, y / factor, x / factor}; });
+void NnUpsampleNc4hw4(const NnUpsampleWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  Rearrange<4>(in, out, [s = int64_t{words.factor}](int64_t n, int64_t c, int64_t y, int64_t x) {
+    return Dims{n, c, y / s, x / s};
+  });
 }
 
 }  // namespace vrk

@@ -89,15 +89,28 @@ void Pool(const PoolWords& s, const RuntimeTensor& input, const RuntimeTensor& o
     }
 }
 
-template <class Op, bool kPaddingCounts = false>
-void Dispatch(PoolWords words, const RuntimeTensor& in, const RuntimeTensor& out) {
-  if (out.dims[2] == 1 && out.dims[3] == 1 && words.pad_h == 0 && words.pad_w == 0) {
-    words.window_h = in.dims[2];
-    words.window_w = in.dims[3];
-  }
-  const bool f2s2 = words.window_h == 2 && words.window_w == 2 && words.stride_h == 2 && words.stride_w == 2 &&
-                    words.pad_h == 0 && words.pad_w == 0;
-  (f2s2 ? Pool<Op, 2> : Pool<Op, 0, kPaddingCounts>)(words, in, out);
+constexpr auto PoolMaxNaive = Pool<Max, 0>, PoolMaxF2S2 = Pool<Max, 2>;
+constexpr auto PoolMeanExcludeNaive = Pool<Mean, 0>, PoolMeanIncludeNaive = Pool<Mean, 0, true>,
+               PoolMeanF2S2 = Pool<Mean, 2>;
+
+// The whole plane, whatever the window.
+template <auto kNaive>
+void Global(PoolWords words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  words.window_h = in.dims[2];
+  words.window_w = in.dims[3];
+  kNaive(words, in, out);
+}
+constexpr auto PoolMaxGlobal = Global<PoolMaxNaive>, PoolMeanGlobal = Global<PoolMeanExcludeNaive>;
+
+template <auto kGlobal, auto kF2S2, auto kNaive>
+void Dispatch(const PoolWords& s, const RuntimeTensor& in, const RuntimeTensor& out) {
+  const bool padded = s.pad_h || s.pad_w;
+  if (out.dims[2] == 1 && out.dims[3] == 1 && !padded)
+    kGlobal(s, in, out);
+  else if (s.window_h == 2 && s.window_w == 2 && s.stride_h == 2 && s.stride_w == 2 && !padded)
+    kF2S2(s, in, out);
+  else
+    kNaive(s, in, out);
 }
 
 }  // namespace
@@ -113,18 +126,21 @@ Dims PoolWords::Shape(const Dims& in) const {
 }
 
 void PoolMaxDispatch(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
-  Dispatch<Max>(words, in, out);
+  Dispatch<PoolMaxGlobal, PoolMaxF2S2, PoolMaxNaive>(words, in, out);
 }
 void PoolMeanExcludeDispatch(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
-  Dispatch<Mean>(words, in, out);
+  Dispatch<PoolMeanGlobal, PoolMeanF2S2, PoolMeanExcludeNaive>(words, in, out);
 }
 void PoolMeanIncludeDispatch(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
-  Dispatch<Mean, true>(words, in, out);
+  Dispatch<PoolMeanGlobal, PoolMeanF2S2, PoolMeanIncludeNaive>(words, in, out);
 }
-void PoolMaxF3(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+void PoolMaxF3S1(const PoolF3Words<1>& words, const RuntimeTensor& in, const RuntimeTensor& out) {
   Pool<Max, 3>(words, in, out);
 }
-void PoolMeanExcludeF3(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+void PoolMaxF3S2(const PoolF3Words<2>& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  Pool<Max, 3>(words, in, out);
+}
+void PoolMeanExcludeF3S1(const PoolF3Words<1>& words, const RuntimeTensor& in, const RuntimeTensor& out) {
   Pool<MeanOfProducts, 3>(words, in, out);
 }
 

@@ -18,22 +18,21 @@ struct PoolWords {
   Dims Shape(const Dims& in) const;
 };
 
-// A mean leaves padding out or counts it as zeros. Of a plane that gives a single value and has no padding, the
-// Dispatch routines take everything, whatever the window.
-void PoolMaxDispatch(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out);
-void PoolMeanExcludeDispatch(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out);
-void PoolMeanIncludeDispatch(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out);
-void PoolMaxF3(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out);
-void PoolMeanExcludeF3(const PoolWords& words, const RuntimeTensor& in, const RuntimeTensor& out);
-
-// With a side, the kernel type takes only square windows of this side and stride.
-template <auto kForward, int kSide = 0, int kStride = 0>
-struct Pooling : PoolWords {
+// For the types of a fixed window.
+template <int kStride>
+struct PoolF3Words : PoolWords {
   bool Valid() const {
-    return PoolWords::Valid() && (!kSide || (window_h == kSide && window_w == kSide && stride_h == kStride &&
-                                             stride_w == kStride && global != 1));
+    return PoolWords::Valid() && window_h == 3 && window_w == 3 && stride_h == kStride && stride_w == kStride &&
+           global != 1;
   }
-  void Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const { kForward(*this, in, out); }
 };
+
+// A mean leaves padding out or counts it as zeros.
+void PoolMaxDispatch(const PoolWords&, const RuntimeTensor& in, const RuntimeTensor& out);
+void PoolMeanExcludeDispatch(const PoolWords&, const RuntimeTensor& in, const RuntimeTensor& out);
+void PoolMeanIncludeDispatch(const PoolWords&, const RuntimeTensor& in, const RuntimeTensor& out);
+void PoolMaxF3S1(const PoolF3Words<1>&, const RuntimeTensor& in, const RuntimeTensor& out);
+void PoolMaxF3S2(const PoolF3Words<2>&, const RuntimeTensor& in, const RuntimeTensor& out);
+void PoolMeanExcludeF3S1(const PoolF3Words<1>&, const RuntimeTensor& in, const RuntimeTensor& out);
 
 }  // namespace vrk

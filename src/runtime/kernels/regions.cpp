@@ -106,11 +106,12 @@ struct IntSpan {
 
 }  // namespace
 
-int RoiAlign::Run(const RuntimeTensor& image, const RuntimeTensor& regions, float*, const RuntimeTensor& out) const {
+int RoiAlignForward(const RoiGrid& words, const RuntimeTensor& image, const RuntimeTensor& regions,
+                    const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
-    const float s = spatial_scale, x1 = s * r.x1, y1 = s * r.y1;
-    const float bin_w = std::max(std::fma(r.x2, s, -x1), 0.f) / static_cast<float>(width);
-    const float bin_h = std::max(s * r.y2 - y1, 0.f) / static_cast<float>(height);
+    const float s = words.spatial_scale, x1 = s * r.x1, y1 = s * r.y1;
+    const float bin_w = std::max(std::fma(r.x2, s, -x1), 0.f) / static_cast<float>(words.width);
+    const float bin_h = std::max(s * r.y2 - y1, 0.f) / static_cast<float>(words.height);
     FillBins(image, r.image, out, i, [&](const Planes& planes, int64_t row, int64_t column) {
       const Span rows(row, y1, bin_h, planes.H()), columns(column, x1, bin_w, planes.W());
       float32x4_t most = vdupq_n_f32(kLowest);
@@ -123,18 +124,18 @@ int RoiAlign::Run(const RuntimeTensor& image, const RuntimeTensor& regions, floa
   });
 }
 
-int RoiAlignPooling::Run(const RuntimeTensor& image, const RuntimeTensor& regions, float*,
-                         const RuntimeTensor& out) const {
+int RoiAlignPoolingForward(const RoiAlignPoolingWords& words, const RuntimeTensor& image, const RuntimeTensor& regions,
+                           const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
-    const float s = spatial_scale, x1 = s * r.x1, y1 = s * r.y1, steps = static_cast<float>(samples) + 1;
-    const float bin_w = std::max(std::fma(r.x2 + 1, s, -x1), 1.f) / static_cast<float>(width);
-    const float bin_h = std::max((r.y2 + 1) * s - y1, 1.f) / static_cast<float>(height);
+    const float s = words.spatial_scale, x1 = s * r.x1, y1 = s * r.y1, steps = static_cast<float>(words.samples) + 1;
+    const float bin_w = std::max(std::fma(r.x2 + 1, s, -x1), 1.f) / static_cast<float>(words.width);
+    const float bin_h = std::max((r.y2 + 1) * s - y1, 1.f) / static_cast<float>(words.height);
     FillBins(image, r.image, out, i, [&](const Planes& planes, int64_t row, int64_t column) {
       const Span rows(row, y1, bin_h, planes.H()), columns(column, x1, bin_w, planes.W());
       float32x4_t most = vdupq_n_f32(kLowest);
       bool any = false;
-      for (uint32_t a = 1; a <= samples; ++a)
-        for (uint32_t b = 1; b <= samples; ++b) {
+      for (uint32_t a = 1; a <= words.samples; ++a)
+        for (uint32_t b = 1; b <= words.samples; ++b) {
           const float y = std::fma(bin_h / steps, static_cast<float>(a), rows.begin);
           const float x = std::fma(static_cast<float>(b), bin_w / steps, columns.begin);
           if (!(y < rows.end && x < columns.end)) continue;
@@ -147,14 +148,14 @@ int RoiAlignPooling::Run(const RuntimeTensor& image, const RuntimeTensor& region
   });
 }
 
-int RoiAlignPoolingPod::Run(const RuntimeTensor& image, const RuntimeTensor& regions, float*,
-                            const RuntimeTensor& out) const {
+int RoiAlignPodForwardNc4hw4(const RoiAlignPodWords& words, const RuntimeTensor& image, const RuntimeTensor& regions,
+                             const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
-    const float s = spatial_scale, x1 = s * r.x1, y1 = s * r.y1;
-    const float bin_h = std::max(s * r.y2 - y1, 1.f) / static_cast<float>(height);
-    const float bin_w = std::max(s * r.x2 - x1, 1.f) / static_cast<float>(width);
-    const int64_t rows = samples > 0 ? samples : base::Saturate<int64_t>(std::ceil(bin_h));
-    const int64_t columns = samples > 0 ? samples : base::Saturate<int64_t>(std::ceil(bin_w));
+    const float s = words.spatial_scale, x1 = s * r.x1, y1 = s * r.y1;
+    const float bin_h = std::max(s * r.y2 - y1, 1.f) / static_cast<float>(words.height);
+    const float bin_w = std::max(s * r.x2 - x1, 1.f) / static_cast<float>(words.width);
+    const int64_t rows = words.samples > 0 ? words.samples : base::Saturate<int64_t>(std::ceil(bin_h));
+    const int64_t columns = words.samples > 0 ? words.samples : base::Saturate<int64_t>(std::ceil(bin_w));
     if (std::max(rows, columns) > 4096) return int{kInvalidData};
     const float step_h = bin_h / static_cast<float>(rows), step_w = bin_w / static_cast<float>(columns);
     FillBins(image, r.image, out, i, [&](const Planes& planes, int64_t row, int64_t column) {
@@ -178,12 +179,13 @@ int RoiAlignPoolingPod::Run(const RuntimeTensor& image, const RuntimeTensor& reg
   });
 }
 
-int RoiPooling::Run(const RuntimeTensor& image, const RuntimeTensor& regions, float*, const RuntimeTensor& out) const {
+int RoiPoolingForward(const RoiGrid& words, const RuntimeTensor& image, const RuntimeTensor& regions,
+                      const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
-    const auto edge = [&](float v) { return std::round(double{spatial_scale * v}); };
+    const auto edge = [&](float v) { return std::round(double{words.spatial_scale * v}); };
     const double x1 = edge(r.x1), y1 = edge(r.y1);
-    const float bin_h = static_cast<float>(std::max(edge(r.y2) - y1, 0.) + 1) / static_cast<float>(height);
-    const float bin_w = static_cast<float>(std::max(edge(r.x2) - x1, 0.) + 1) / static_cast<float>(width);
+    const float bin_h = static_cast<float>(std::max(edge(r.y2) - y1, 0.) + 1) / static_cast<float>(words.height);
+    const float bin_w = static_cast<float>(std::max(edge(r.x2) - x1, 0.) + 1) / static_cast<float>(words.width);
     const auto span = [](int64_t bin, float size, double start, int64_t extent) {
       return IntSpan(std::floor(static_cast<float>(bin) * size) + start,
                      std::ceil(static_cast<float>(bin + 1) * size) + start, extent);
@@ -200,13 +202,13 @@ int RoiPooling::Run(const RuntimeTensor& image, const RuntimeTensor& regions, fl
   });
 }
 
-int PsRoiPooling::Run(const RuntimeTensor& image, const RuntimeTensor& regions, float*,
-                      const RuntimeTensor& out) const {
+int PsRoiPoolingForward(const PsRoiPoolingWords& words, const RuntimeTensor& image, const RuntimeTensor& regions,
+                        const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
     // Scaled around its centre, then rounded to whole pixels of the network's input.
     struct Axis {
       float start, size;
-      Axis(float low, float high, const PsRoiPooling& p) {
+      Axis(float low, float high, const PsRoiPoolingWords& p) {
         const float half = (high - low) * p.region_scale * 0.5f;
         start = static_cast<float>(std::round(double{std::fma(low + high, 0.5f, -half)}) * p.spatial_scale);
         const auto end =
@@ -218,15 +220,15 @@ int PsRoiPooling::Run(const RuntimeTensor& image, const RuntimeTensor& regions, 
                        std::ceil(std::fma(static_cast<float>(bin + 1), size, start)), extent);
       }
     };
-    const Axis vertical(r.y1, r.y2, *this), horizontal(r.x1, r.x2, *this);
-    for (int64_t c = 0; c < channels; ++c)
-      for (int64_t row = 0; row < side; ++row)
-        for (int64_t column = 0; column < side; ++column) {
+    const Axis vertical(r.y1, r.y2, words), horizontal(r.x1, r.x2, words);
+    for (int64_t c = 0; c < words.channels; ++c)
+      for (int64_t row = 0; row < words.side; ++row)
+        for (int64_t column = 0; column < words.side; ++column) {
           const IntSpan rows = vertical.Bin(row, image.dims[2]), columns = horizontal.Bin(column, image.dims[3]);
           float sum = 0;
           for (int64_t y = rows.begin; y < rows.end; ++y)
             for (int64_t x = columns.begin; x < columns.end; ++x)
-              sum += image.Data()[image.Offset(r.image, (c * side + row) * side + column, y, x)];
+              sum += image.Data()[image.Offset(r.image, (c * words.side + row) * words.side + column, y, x)];
           const bool empty = rows.Length() < 1 || columns.Length() < 1;
           out.Data()[out.Offset(i, c, row, column)] =
               empty ? 0 : sum / static_cast<float>(rows.Length() * columns.Length());
@@ -235,7 +237,8 @@ int PsRoiPooling::Run(const RuntimeTensor& image, const RuntimeTensor& regions, 
   });
 }
 
-void ProbNms::Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const {
+void ProbNmsForward(const ProbNmsWords& words, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) {
+  const auto [passes, radius] = words;
   const auto [n, c, h, w] = in.dims;
   const int64_t plane = h * w, r = std::min<int64_t>(radius, std::max(h, w));
   float *const image = scratch, *const planes = image + c * plane, *const row_maxima = planes + 2 * plane;

@@ -21,33 +21,35 @@ struct RoiGrid {
   }
 };
 
-struct RoiAlign : RoiGrid {  // the largest value in a bin, also between pixels on its edges
-  int Run(const RuntimeTensor& image, const RuntimeTensor& regions, float* scratch, const RuntimeTensor& out) const;
-};
+// The largest value in a bin, also between pixels on its edges.
+int RoiAlignForward(const RoiGrid&, const RuntimeTensor& image, const RuntimeTensor& regions, const RuntimeTensor& out);
+// The largest pixel of a bin on whole pixels.
+int RoiPoolingForward(const RoiGrid&, const RuntimeTensor& image, const RuntimeTensor& regions,
+                      const RuntimeTensor& out);
 
-struct RoiPooling : RoiGrid {  // the largest pixel of a bin on whole pixels
-  int Run(const RuntimeTensor& image, const RuntimeTensor& regions, float* scratch, const RuntimeTensor& out) const;
-};
-
-struct RoiAlignPooling : RoiGrid {  // the largest of samples x samples places inside a bin
+struct RoiAlignPoolingWords : RoiGrid {
   uint32_t samples;
 
   bool Valid() const { return samples <= 4096; }
-  int Run(const RuntimeTensor& image, const RuntimeTensor& regions, float* scratch, const RuntimeTensor& out) const;
 };
+// The largest of samples x samples places inside a bin.
+int RoiAlignPoolingForward(const RoiAlignPoolingWords&, const RuntimeTensor& image, const RuntimeTensor& regions,
+                           const RuntimeTensor& out);
 
 // The mean of samples x samples places in a bin; 0 for about one a pixel. Blocked or plain. Regions without an index
 // stand in the order of the images.
-struct RoiAlignPoolingPod : RoiGrid {
+struct RoiAlignPodWords : RoiGrid {
   int32_t samples;
 
   bool Valid() const { return samples <= 4096; }
   Dims Shape(const Dims& image, const Dims& regions) const { return GridOf(image, regions, 4); }
-  int Run(const RuntimeTensor& image, const RuntimeTensor& regions, float* scratch, const RuntimeTensor& out) const;
 };
+int RoiAlignPodForwardNc4hw4(const RoiAlignPodWords&, const RuntimeTensor& image, const RuntimeTensor& regions,
+                             const RuntimeTensor& out);
+inline constexpr auto RoiAlignPodForwardNchw = RoiAlignPodForwardNc4hw4;  // tensors know their layout
 
 // Each bin is the mean over its pixels of an input channel of its own.
-struct PsRoiPooling {
+struct PsRoiPoolingWords {
   uint32_t channels, side;
   float spatial_scale, region_scale;
 
@@ -56,17 +58,20 @@ struct PsRoiPooling {
     const bool fits = regions[1] >= 5 && image[1] == int64_t{channels} * side * side;
     return fits ? Dims{regions[0], channels, side, side} : Dims{};
   }
-  int Run(const RuntimeTensor& image, const RuntimeTensor& regions, float* scratch, const RuntimeTensor& out) const;
 };
+int PsRoiPoolingForward(const PsRoiPoolingWords&, const RuntimeTensor& image, const RuntimeTensor& regions,
+                        const RuntimeTensor& out);
 
 // Keeps the peaks of each channel: positive values that are the largest within a radius. All passes but the last clear
 // only what surrounds the peaks, so that the next one can find smaller ones.
-struct ProbNms {
+struct ProbNmsWords {
   uint32_t passes, radius;
 
   bool Valid() const { return passes >= 1; }
-  uint64_t Scratch(const Dims& in) const { return sizeof(float) * in[2] * in[3] * (3 + 2 * in[1]); }
-  void Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const;
 };
+void ProbNmsForward(const ProbNmsWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out);
+inline uint64_t ProbNmsScratchSize(const ProbNmsWords&, const RuntimeTensor& in) {
+  return 4 * in.dims[2] * in.dims[3] * (3 + 2 * in.dims[1]);
+}
 
 }  // namespace vrk

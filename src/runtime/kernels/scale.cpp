@@ -18,6 +18,29 @@ float32x4_t Gather(const float* values, int64_t step, int64_t channels) {
 
 }  // namespace
 
+void ScaleForward(const RuntimeTensor& in, uint32_t axis, uint32_t axes, const float* scales, const float* biases,
+                  const RuntimeTensor& out) {
+  Dims steps{};  // in the arrays, from one position of an axis to the next
+  for (int64_t i = axis + axes, step = 1; i-- > axis; step *= in.dims[i]) steps[i] = step;
+  const auto [n, c, h, w] = in.dims;
+  const float* from = in.Data();
+  float* to = out.Data();
+  for (int64_t image = 0; image < n; ++image)
+    for (int64_t first = 0; first < c; first += 4)
+      for (int64_t y = 0; y < h; ++y) {
+        float32x4_t scale = vdupq_n_f32(0), bias = scale;
+        for (int64_t x = 0; x < w; ++x, from += 4, to += 4) {
+          if (x == 0 || steps[3]) {
+            const int64_t i = image * steps[0] + first * steps[1] + y * steps[2] + x * steps[3];
+            scale = Gather(scales + i, steps[1], c - first);
+            if (biases) bias = Gather(biases + i, steps[1], c - first);
+          }
+          const float32x4_t v = vld1q_f32(from);
+          vst1q_f32(to, biases ? vfmaq_f32(bias, v, scale) : vmulq_f32(v, scale));
+        }
+      }
+}
+
 int ScaleKernel::Init(const uint32_t* words, uint32_t bytes) {
   if (int status = ReadParams(words, bytes, &words_)) return status;
   if (words_.axis > 3 || words_.axes > 4 - words_.axis) return kInvalidData;
@@ -41,26 +64,7 @@ int ScaleKernel::Execute() {
     Nc4hw4ToNchw(Input(1).Data(), n, c, h, w, Scratch());
     scales = Scratch();
   }
-  Dims steps{};  // in the arrays, from one position of an axis to the next
-  for (int64_t axis = words_.axis + words_.axes, step = 1; axis-- > words_.axis; step *= Input().dims[axis])
-    steps[axis] = step;
-  const auto [n, c, h, w] = Input().dims;
-  const float* in = Input().Data();
-  float* out = Output().Data();
-  for (int64_t image = 0; image < n; ++image)
-    for (int64_t first = 0; first < c; first += 4)
-      for (int64_t y = 0; y < h; ++y) {
-        float32x4_t scale = vdupq_n_f32(0), bias = scale;
-        for (int64_t x = 0; x < w; ++x, in += 4, out += 4) {
-          if (x == 0 || steps[3]) {
-            const int64_t i = image * steps[0] + first * steps[1] + y * steps[2] + x * steps[3];
-            scale = Gather(scales + i, steps[1], c - first);
-            if (bias_.data) bias = Gather(bias_.data + i, steps[1], c - first);
-          }
-          const float32x4_t v = vld1q_f32(in);
-          vst1q_f32(out, bias_.data ? vfmaq_f32(bias, v, scale) : vmulq_f32(v, scale));
-        }
-      }
+  ScaleForward(Input(), words_.axis, words_.axes, scales, bias_.data, Output());
   return kOk;
 }
 

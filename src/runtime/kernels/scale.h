@@ -4,8 +4,12 @@
 
 namespace vrk {
 
-// Multiplies by an array that runs along some axes, and adds another one. Words: scale, bias, first axis, number of
-// axes, with a bias. With two inputs the second is the scale, and the first word is not read.
+// Multiplies by an array that runs along `axes` axes from `axis` on, and adds another one, unless that is null.
+void ScaleForward(const RuntimeTensor& in, uint32_t axis, uint32_t axes, const float* scale, const float* bias,
+                  const RuntimeTensor& out);
+
+// Words: scale, bias, first axis, number of axes, with a bias. With two inputs the second is the scale, and the first
+// word is not read.
 class ScaleKernel final : public RuntimeKernel {
  public:
   int Init(const uint32_t* words, uint32_t bytes) override;

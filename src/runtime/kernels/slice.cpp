@@ -37,7 +37,23 @@ void MovePart(Direction direction, const RuntimeTensor& whole, int64_t first, ui
   }
 }
 
+template <Direction kDirection>
+void MoveParts(const RuntimeTensor& whole, uint32_t axis, const TensorList& parts) {
+  int64_t first = 0;
+  for (const RuntimeTensor* part : parts) {
+    MovePart(kDirection, whole, first, axis, *part);
+    first += part->dims[axis];
+  }
+}
+
 }  // namespace
+
+void ConcatForward(uint32_t axis, const TensorList& parts, const RuntimeTensor& out) {
+  MoveParts<Direction::kToWhole>(out, axis, parts);
+}
+void SliceForward(uint32_t axis, const RuntimeTensor& in, const TensorList& parts) {
+  MoveParts<Direction::kToPart>(in, axis, parts);
+}
 
 int ConcatKernel::Init(const uint32_t* words, uint32_t bytes) {
   return bytes >= 4 && (axis_ = words[0]) < 4 ? kOk : kInvalidData;
@@ -56,8 +72,7 @@ int ConcatKernel::Reshape() {
 }
 
 int ConcatKernel::Execute() {
-  for (int64_t i = 0, first = 0; i < static_cast<int64_t>(InputCount()); first += Input(i++).dims[axis_])
-    MovePart(Direction::kToWhole, Output(), first, axis_, Input(i));
+  ConcatForward(axis_, Inputs(), Output());
   return kOk;
 }
 
@@ -80,8 +95,7 @@ int SliceKernel::Reshape() {
 }
 
 int SliceKernel::Execute() {
-  for (int64_t i = 0, first = 0; i < static_cast<int64_t>(OutputCount()); first += Output(i++).dims[axis_])
-    MovePart(Direction::kToPart, Input(), first, axis_, Output(i));
+  SliceForward(axis_, Input(), Outputs());
   return kOk;
 }
 

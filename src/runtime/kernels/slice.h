@@ -5,6 +5,10 @@
 
 namespace vrk {
 
+using TensorList = std::vector<RuntimeTensor*>;
+void ConcatForward(uint32_t axis, const TensorList& parts, const RuntimeTensor& out);
+void SliceForward(uint32_t axis, const RuntimeTensor& in, const TensorList& parts);
+
 class ConcatKernel final : public RuntimeKernel {  // word: axis
  public:
   int Init(const uint32_t* words, uint32_t bytes) override;

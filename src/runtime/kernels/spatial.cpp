@@ -50,7 +50,7 @@ void MovePoints(const PointFrame& frame, const RuntimeTensor& points, const Runt
 
 }  // namespace
 
-void Warp::Run(const RuntimeTensor& image, const RuntimeTensor& flow, float*, const RuntimeTensor& out) const {
+void WarpForward(const WarpWords&, const RuntimeTensor& image, const RuntimeTensor& flow, const RuntimeTensor& out) {
   const auto [n, c, h, w] = image.dims;
   // Through coordinates from -1 to 1 and back: the rounding belongs to the results.
   const auto position = [](int64_t i, float offset, int64_t extent) {
@@ -83,46 +83,48 @@ void Warp::Run(const RuntimeTensor& image, const RuntimeTensor& flow, float*, co
       }
 }
 
-Dims WindowGather::Shape(const Dims& image, const Dims& centres) const {
+Dims WindowGatherWords::Shape(const Dims& image, const Dims& centres) const {
   const bool fits = AreCentres(centres, image) && side <= image[2] && side <= image[3];
   return fits ? Dims{centres[0] * centres[2], image[1], side, side} : Dims{};
 }
 
-int WindowGather::Run(const RuntimeTensor& image, const RuntimeTensor& centres, float*,
-                      const RuntimeTensor& out) const {
-  return ForEachWindow(image, centres, side, !clip, [&](int64_t n, int64_t window, Corner at) {
+int WindowGatherNc4hw4(const WindowGatherWords& words, const RuntimeTensor& image, const RuntimeTensor& centres,
+                       const RuntimeTensor& out) {
+  const int64_t side = words.side;
+  return ForEachWindow(image, centres, side, !words.clip, [&](int64_t n, int64_t window, Corner at) {
     for (int64_t block = 0; block < image.dims[1]; block += 4)
       CopyWindow<4, Beyond::kZero>(image.Data() + image.Offset(n, block, 0, 0), image.dims[2], image.dims[3], at.y,
                                    at.x, side, side, out.Data() + out.Offset(window, block, 0, 0));
   });
 }
 
-Dims WindowScatter::Shape(const Dims& base, const Dims& windows, const Dims& centres) const {
+Dims WindowScatterWords::Shape(const Dims& base, const Dims& windows, const Dims& centres) const {
   const bool fits = AreCentres(centres, base) && windows == Dims{centres[0] * centres[2], base[1], side, side};
   return fits ? base : Dims{};
 }
 
-int WindowScatter::Run(const RuntimeTensor& base, const RuntimeTensor& windows, const RuntimeTensor& centres, float*,
-                       const RuntimeTensor& out) const {
+int WindowScatterNc4hw4(const WindowScatterWords& words, const RuntimeTensor& base, const RuntimeTensor& windows,
+                        const RuntimeTensor& centres, const RuntimeTensor& out) {
+  const int64_t side = words.side;
   std::copy_n(base.Data(), base.PaddedElements(), out.Data());
   return ForEachWindow(base, centres, side, true, [&](int64_t n, int64_t window, Corner at) {
     for (int64_t block = 0; block < base.dims[1]; block += 4)
       for (int64_t row = 0; row < side; ++row)
-        std::copy_n(windows.Data() + windows.Offset(window, block, row, 0), 4 * int64_t{side},
+        std::copy_n(windows.Data() + windows.Offset(window, block, row, 0), 4 * side,
                     out.Data() + out.Offset(n, block, at.y + row, at.x));
   });
 }
 
-Dims LocalConvolution::Shape(const Dims& image, const Dims& weights) const {
+Dims LocalConvWords::Shape(const Dims& image, const Dims& weights) const {
   const bool fits = (weights[0] == image[0] || weights[0] == 1) && weights[1] == side * side + (has_bias != 0) &&
                     weights[2] == image[2] && weights[3] == image[3];
   return fits ? image : Dims{};
 }
 
-void LocalConvolution::Run(const RuntimeTensor& image, const RuntimeTensor& weights, float*,
-                           const RuntimeTensor& out) const {
+void LocalConvForward(const LocalConvWords& words, const RuntimeTensor& image, const RuntimeTensor& weights,
+                      const RuntimeTensor& out) {
   const auto [n, c, h, w] = image.dims;
-  const int64_t k = side;
+  const int64_t k = words.side, pad = words.pad;
   for (int64_t i = 0; i < n; ++i)
     for (int64_t block = 0; block < c; block += 4)
       for (int64_t y = 0; y < h; ++y)
@@ -130,7 +132,7 @@ void LocalConvolution::Run(const RuntimeTensor& image, const RuntimeTensor& weig
           const auto weight = [&](int64_t tap) {
             return weights.Data()[weights.Offset(weights.dims[0] == 1 ? 0 : i, tap, y, x)];
           };
-          float32x4_t sum = vdupq_n_f32(has_bias ? weight(k * k) : 0);
+          float32x4_t sum = vdupq_n_f32(words.has_bias ? weight(k * k) : 0);
           for (int64_t tap = 0; tap < k * k; ++tap) {
             const int64_t row = y + tap / k - pad, column = x + tap % k - pad;
             if (row >= 0 && row < h && column >= 0 && column < w)
@@ -140,7 +142,7 @@ void LocalConvolution::Run(const RuntimeTensor& image, const RuntimeTensor& weig
         }
 }
 
-void DrawHeatmap::Run(const RuntimeTensor& points, float*, const RuntimeTensor& out) const {
+void DrawHeatmapNc4hw4(const DrawHeatmapWords&, const RuntimeTensor& points, const RuntimeTensor& out) {
   std::fill_n(out.Data(), out.PaddedElements(), 0.f);
   for (int64_t n = 0; n < points.dims[0]; ++n)
     for (int64_t c = 0; c + 1 < points.dims[1]; c += 2) {
@@ -150,15 +152,15 @@ void DrawHeatmap::Run(const RuntimeTensor& points, float*, const RuntimeTensor& 
     }
 }
 
-void MainTransform::Run(const RuntimeTensor& points, const RuntimeTensor& boxes, float*,
-                        const RuntimeTensor& out) const {
-  MovePoints(*this, points, boxes, out,
+void MainTransformForward(const PointFrame& frame, const RuntimeTensor& points, const RuntimeTensor& boxes,
+                          const RuntimeTensor& out) {
+  MovePoints(frame, points, boxes, out,
              [](float x, float low, float length, float extent) { return extent * (x - low) / length; });
 }
 
-void RoiTransform::Run(const RuntimeTensor& points, const RuntimeTensor& boxes, float*,
-                       const RuntimeTensor& out) const {
-  MovePoints(*this, points, boxes, out,
+void RoiTransformForward(const PointFrame& frame, const RuntimeTensor& points, const RuntimeTensor& boxes,
+                         const RuntimeTensor& out) {
+  MovePoints(frame, points, boxes, out,
              [](float x, float low, float length, float extent) { return std::fma(x / extent, length, low); });
 }
 

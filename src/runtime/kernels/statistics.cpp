@@ -10,6 +10,8 @@
 namespace vrk {
 namespace {
 
+using Vector = float32x4_t;
+
 constexpr float kLowest = std::numeric_limits<float>::lowest();
 
 // visit(i, g, lanes) for every vector i of a blocked tensor: g is the vector of its statistic, `lanes` the number of
@@ -32,30 +34,34 @@ void ForEachVector(const Dims& dims, const Axes& axes, Visit visit) {
 // Statistic = add(statistic, value, g) over all values, in their order, from a start value. Over channels the lanes are
 // joined at the end, padding lanes left out, and all four get the result.
 template <class Add, class Join>
-void Accumulate(const float* in, const Dims& dims, const Axes& axes, float start, float* stats, Add add, Join join) {
-  const int64_t vectors = StatisticsScratchSize(dims, axes) / 16;
+void Accumulate(const RuntimeTensor& in, const Axes& axes, float start, float* stats, Add add, Join join) {
+  const int64_t vectors = StatisticsSize(in.dims, axes) / 16;
   std::fill_n(stats, 4 * vectors, start);
   static constexpr uint32_t kLanes[] = {~0u, ~0u, ~0u, ~0u, 0, 0, 0};
-  ForEachVector(dims, axes, [&](int64_t i, int64_t g, int64_t lanes) {
-    const float32x4_t before = vld1q_f32(stats + 4 * g);
-    vst1q_f32(stats + 4 * g, vbslq_f32(vld1q_u32(kLanes + 4 - lanes), add(before, vld1q_f32(in + 4 * i), g), before));
+  ForEachVector(in.dims, axes, [&](int64_t i, int64_t g, int64_t lanes) {
+    const Vector before = vld1q_f32(stats + 4 * g), after = add(before, vld1q_f32(in.Data() + 4 * i), g);
+    vst1q_f32(stats + 4 * g, vbslq_f32(vld1q_u32(kLanes + 4 - lanes), after, before));
   });
   if (axes[1])
     for (float* s = stats; s < stats + 4 * vectors; s += 4) std::fill_n(s, 4, join(join(join(s[0], s[1]), s[2]), s[3]));
 }
 
 template <class Add>
-void Sum(const float* in, const Dims& dims, const Axes& axes, float* stats, Add add) {
-  Accumulate(in, dims, axes, 0, stats, add, std::plus<float>());
+void Sum(const RuntimeTensor& in, const Axes& axes, float* stats, Add add) {
+  Accumulate(in, axes, 0, stats, add, std::plus<float>());
 }
-float32x4_t AddValue(float32x4_t sum, float32x4_t x, int64_t) { return vaddq_f32(sum, x); }
-float32x4_t AddMagnitude(float32x4_t sum, float32x4_t x, int64_t) { return vaddq_f32(sum, vabsq_f32(x)); }
-float32x4_t AddSquare(float32x4_t sum, float32x4_t x, int64_t) { return vfmaq_f32(sum, x, x); }
+Vector AddValue(Vector sum, Vector x, int64_t) { return vaddq_f32(sum, x); }
+Vector AddMagnitude(Vector sum, Vector x, int64_t) { return vaddq_f32(sum, vabsq_f32(x)); }
+Vector AddSquare(Vector sum, Vector x, int64_t) { return vfmaq_f32(sum, x, x); }
 // Of the distance to a mean.
 auto AddSquareFrom(const float* means) {
-  return [means](float32x4_t sum, float32x4_t x, int64_t g) {
-    return AddSquare(sum, vsubq_f32(x, vld1q_f32(means + 4 * g)), g);
-  };
+  return [means](Vector sum, Vector x, int64_t g) { return AddSquare(sum, vsubq_f32(x, vld1q_f32(means + 4 * g)), g); };
+}
+
+void Largest(const RuntimeTensor& in, const Axes& axes, float* stats) {
+  Accumulate(
+      in, axes, kLowest, stats, [](Vector a, Vector x, int64_t) { return vmaxq_f32(x, a); },
+      [](float a, float b) { return std::max(a, b); });
 }
 
 template <class F>
@@ -70,12 +76,95 @@ float Count(const Dims& dims, const Axes& axes) {
   return static_cast<float>(count);
 }
 
+void Average(const RuntimeTensor& in, const Axes& axes, float* means) {
+  Sum(in, axes, means, AddValue);
+  Update(means, StatisticsSize(in.dims, axes) / 4, [n = Count(in.dims, axes)](float x) { return x / n; });
+}
+
+void Divide(const RuntimeTensor& in, const Axes& axes, float scale, const float* stats, const RuntimeTensor& out) {
+  ForEachVector(in.dims, axes, [&](int64_t i, int64_t g, int64_t) {
+    const Vector x = vmulq_n_f32(vld1q_f32(in.Data() + 4 * i), scale);
+    vst1q_f32(out.Data() + 4 * i, vdivq_f32(x, vld1q_f32(stats + 4 * g)));
+  });
+}
+
+void NormalizeL1AcrossChannels(const NormalizeWords& words, const RuntimeTensor& in, float* sums,
+                               const RuntimeTensor& out) {
+  Sum(in, words.Flagged(), sums, AddMagnitude);
+  Divide(in, words.Flagged(), 1, sums, out);
+}
+
+void NormalizeL2(const Axes& axes, const RuntimeTensor& in, float scale, float epsilon, float* lengths,
+                 const RuntimeTensor& out) {
+  Sum(in, axes, lengths, AddSquare);
+  Update(lengths, StatisticsSize(in.dims, axes) / 4, [=](float x) { return std::sqrt(x + epsilon); });
+  Divide(in, axes, scale, lengths, out);
+}
+
+void NormalizeL2AcrossImage(const NormalizeWords& words, const RuntimeTensor& in, float* lengths,
+                            const RuntimeTensor& out) {
+  NormalizeL2(words.Flagged(), in, words.scale, 1e-12f, lengths, out);
+}
+
+// Across the images each of them adds its own epsilon, and the scale counts. Along other axes it does not.
+void NormalizeL2AlongAxis(const NormalizeWords& words, const RuntimeTensor& in, float* lengths,
+                          const RuntimeTensor& out) {
+  const bool images = words.axis == 0;
+  const float epsilon = images ? 1e-12f * static_cast<float>(in.dims[0]) : 1e-12f;
+  NormalizeL2(words.Flagged(), in, images ? words.scale : 1, epsilon, lengths, out);
+}
+
+// What becomes one softmax, by the axis word.
+constexpr Axes kSoftmaxAxes[] = {
+    {false, true, true, true}, {false, true, false, false}, {false, false, true, false}, {false, false, false, true}};
+
+template <int kAxis>
+void Softmax(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) {
+  constexpr const Axes& axes = kSoftmaxAxes[kAxis];
+  const int64_t count = StatisticsSize(in.dims, axes) / 4;
+  float *most = scratch, *sums = most + count;
+  Largest(in, axes, most);
+  ForEachVector(in.dims, axes, [&](int64_t i, int64_t g, int64_t lanes) {
+    for (int64_t lane = 0; lane < lanes; ++lane)
+      out.Data()[4 * i + lane] = std::exp(in.Data()[4 * i + lane] - most[4 * g + lane]);
+  });
+  Sum(out, axes, sums, AddValue);
+  Update(sums, count, [](float x) { return 1 / x; });
+  ForEachVector(in.dims, axes, [&](int64_t i, int64_t g, int64_t) {
+    vst1q_f32(out.Data() + 4 * i, vmulq_f32(vld1q_f32(out.Data() + 4 * i), vld1q_f32(sums + 4 * g)));
+  });
+}
+constexpr auto SoftmaxWholeImage = Softmax<0>, SoftmaxAlongC = Softmax<1>, SoftmaxAlongH = Softmax<2>,
+               SoftmaxAlongW = Softmax<3>;
+
 void SoftmaxRows(const float* in, int64_t rows, int64_t length, float* out) {
   for (int64_t row = 0; row < rows; ++row, in += length, out += length) {
     const float most = *std::max_element(in, in + length);
     float sum = 0;
     for (int64_t i = 0; i < length; ++i) sum += out[i] = std::exp(in[i] - most);
     Update(out, length, [scale = 1 / sum](float x) { return x * scale; });
+  }
+}
+
+struct Kept {
+  float value;
+  int64_t position;
+};
+
+// The largest values of a row, as a heap with the smallest of them first.
+void TopKSelect(const float* row, int64_t length, std::vector<Kept>* largest) {
+  std::vector<Kept>& heap = *largest;
+  const int64_t k = heap.size();
+  for (int64_t i = 0; i < k; ++i) heap[i] = {row[i], i};
+  std::ranges::stable_sort(heap, {}, &Kept::value);
+  for (int64_t i = k; i < length; ++i) {
+    if (row[i] < heap[0].value) continue;  // of equal values the later one stays
+    heap[0] = {row[i], i};
+    for (int64_t parent = 0, child; (child = 2 * parent + 1) < k; parent = child) {
+      if (child + 1 < k && heap[child].value > heap[child + 1].value) ++child;
+      if (heap[parent].value <= heap[child].value) break;
+      std::swap(heap[parent], heap[child]);
+    }
   }
 }
 
@@ -87,74 +176,56 @@ bool MeanWords::Valid() const {
          axes[0] + (!axes[0] && axes[1]) + (!axes[1] && axes[2]) + (!axes[2] && axes[3]) == 1;
 }
 
-void Mean::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  Sum(in.Data(), in.dims, Flagged(), out.Data(), AddValue);
-  Update(out.Data(), out.PaddedElements(), [n = Count(in.dims, Flagged())](float x) { return x / n; });
+void MeanForward(const MeanWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  Average(in, words.Flagged(), out.Data());
 }
 
-void Variance::Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const {
-  const float count = Count(in.dims, Flagged());
-  Sum(in.Data(), in.dims, Flagged(), scratch, AddValue);
-  Update(scratch, out.PaddedElements(), [=](float x) { return x / count; });
-  Sum(in.Data(), in.dims, Flagged(), out.Data(), AddSquareFrom(scratch));
-  Update(out.Data(), out.PaddedElements(), [=](float x) { return x / (count - 1); });
+void VarianceForward(const MeanWords& words, const RuntimeTensor& in, float* means, const RuntimeTensor& out) {
+  const Axes axes = words.Flagged();
+  Average(in, axes, means);
+  Sum(in, axes, out.Data(), AddSquareFrom(means));
+  Update(out.Data(), out.PaddedElements(), [n = Count(in.dims, axes) - 1](float x) { return x / n; });
 }
 
-Axes Reduction::Flagged() const {
+Axes ReductionWords::Flagged() const {
   const int first = first_axis < 0 ? first_axis + 4 : first_axis;
   return {first <= 0, first <= 1, first <= 2, first <= 3};
 }
 
-Dims Reduction::Shape(const Dims& in) const {
+Dims ReductionWords::Shape(const Dims& in) const {
   return first_axis < -4 || first_axis > 3 ? Dims{} : Reduced(in, Flagged());
 }
 
-void Reduction::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  const auto sum = [&](auto add) { Sum(in.Data(), in.dims, Flagged(), out.Data(), add); };
-  const auto reduce = [&](float start, auto add, auto join) {
-    Accumulate(in.Data(), in.dims, Flagged(), start, out.Data(), add, join);
-  };
-  using Vector = float32x4_t;
-  switch (operation) {
+void ReductionForward(const ReductionWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  const Axes axes = words.Flagged();
+  switch (words.operation) {
     case 1:
-      return sum(AddValue);
+      return Sum(in, axes, out.Data(), AddValue);
     case 2:
-      return sum(AddMagnitude);
+      return Sum(in, axes, out.Data(), AddMagnitude);
     case 3:
-      return sum(AddSquare);
+      return Sum(in, axes, out.Data(), AddSquare);
     case 4:
-      sum(AddValue);
-      return Update(out.Data(), out.PaddedElements(), [n = Count(in.dims, Flagged())](float x) { return x / n; });
+      return Average(in, axes, out.Data());
     case 5:
-      return reduce(
-          1, [](Vector a, Vector x, int64_t) { return vmulq_f32(a, x); }, std::multiplies<float>());
+      return Accumulate(
+          in, axes, 1, out.Data(), [](Vector a, Vector x, int64_t) { return vmulq_f32(a, x); },
+          std::multiplies<float>());
     case 6:
-      return reduce(
-          kLowest, [](Vector a, Vector x, int64_t) { return vmaxq_f32(x, a); },
-          [](float a, float b) { return std::max(a, b); });
+      return Largest(in, axes, out.Data());
     case 7:
-      return reduce(
-          -kLowest, [](Vector a, Vector x, int64_t) { return vminq_f32(x, a); },
+      return Accumulate(
+          in, axes, -kLowest, out.Data(), [](Vector a, Vector x, int64_t) { return vminq_f32(x, a); },
           [](float a, float b) { return std::min(a, b); });
   }
 }
 
-int MomentNormKernel::Set(int64_t groups, float epsilon, const uint32_t* constants) {
-  const int64_t channels = Input().dims[1];
-  if (groups < 1 || channels % groups) return kInvalidData;
-  groups_ = groups;
-  epsilon_ = epsilon;
-  if (!constants) return kOk;
-  scale_ = runtime().GetConstantFloat(constants[0]);
-  bias_ = runtime().GetConstantFloat(constants[1]);
-  return std::min(scale_.count, bias_.count) >= channels ? kOk : kInvalidData;
-}
-
-int MomentNormKernel::Execute() {
-  const auto [n, c, h, w] = Input().dims;
+void GroupNormForward(const RuntimeTensor& in, int64_t groups, const Affine& affine, float epsilon, float* scratch,
+                      const RuntimeTensor& out) {
+  const auto [n, c, h, w] = in.dims;
   const Axes axes{false, false, true, true};
-  const int64_t padded = Input().PaddedChannels(), together = c / groups_;
-  float *means = Scratch(), *factors = means + n * padded;
+  const int64_t padded = in.PaddedChannels(), together = c / groups;
+  float *means = scratch, *factors = means + n * padded;
   // From sums over each channel to the mean of its group.
   const auto average = [&, n = n, c = c, plane = h * w](float* sums) {
     for (int64_t image = 0; image < n; ++image, sums += padded)
@@ -164,20 +235,28 @@ int MomentNormKernel::Execute() {
         std::fill_n(group, together, sum / static_cast<float>(together * plane));
       }
   };
-  Sum(Input().Data(), Input().dims, axes, means, AddValue);
+  Sum(in, axes, means, AddValue);
   average(means);
-  Sum(Input().Data(), Input().dims, axes, factors, AddSquareFrom(means));
+  Sum(in, axes, factors, AddSquareFrom(means));
   average(factors);
-  for (int64_t i = 0; i < n * padded; ++i) {
-    const float scale = !scale_.data || i % padded >= c ? 1 : scale_.data[i % padded];
-    factors[i] = scale / std::sqrt(factors[i] + epsilon_);
-  }
-  ForEachVector(Input().dims, axes, [&](int64_t i, int64_t g, int64_t) {
-    const float32x4_t bias = bias_.data ? vld1q_f32(bias_.data + 4 * g % padded) : vdupq_n_f32(0);
-    const float32x4_t x = vsubq_f32(vld1q_f32(Input().Data() + 4 * i), vld1q_f32(means + 4 * g));
-    vst1q_f32(Output().Data() + 4 * i, vfmaq_f32(bias, x, vld1q_f32(factors + 4 * g)));
+  const auto& [scale, bias] = affine;
+  for (int64_t i = 0; i < n * padded; ++i)
+    factors[i] = (scale.data && i % padded < c ? scale.data[i % padded] : 1) / std::sqrt(factors[i] + epsilon);
+  ForEachVector(in.dims, axes, [&, &bias = bias](int64_t i, int64_t g, int64_t) {
+    const Vector shift = bias.data ? vld1q_f32(bias.data + 4 * g % padded) : vdupq_n_f32(0);
+    const Vector x = vsubq_f32(vld1q_f32(in.Data() + 4 * i), vld1q_f32(means + 4 * g));
+    vst1q_f32(out.Data() + 4 * i, vfmaq_f32(shift, x, vld1q_f32(factors + 4 * g)));
   });
-  return kOk;
+}
+
+void InstanceNormForward(const RuntimeTensor& in, const Affine& affine, float epsilon, float* scratch,
+                         const RuntimeTensor& out) {
+  GroupNormForward(in, in.dims[1], affine, epsilon, scratch, out);
+}
+
+int MomentNormKernel::ReadAffine(const uint32_t* constants) {
+  affine_ = {runtime().GetConstantFloat(constants[0]), runtime().GetConstantFloat(constants[1])};
+  return std::min(affine_.scale.count, affine_.bias.count) >= Input().dims[1] ? kOk : kInvalidData;
 }
 
 int InstanceNormKernel::Init(const uint32_t* words, uint32_t bytes) {
@@ -187,7 +266,13 @@ int InstanceNormKernel::Init(const uint32_t* words, uint32_t bytes) {
     uint32_t affine;
   } p;
   if (int status = ReadParams(words, bytes, &p)) return status;
-  return Set(Input().dims[1], p.epsilon, p.affine ? p.constants : nullptr);
+  epsilon_ = p.epsilon;
+  return p.affine ? ReadAffine(p.constants) : kOk;
+}
+
+int InstanceNormKernel::Execute() {
+  InstanceNormForward(Input(), affine_, epsilon_, Scratch(), Output());
+  return kOk;
 }
 
 int GroupNormKernel::Init(const uint32_t* words, uint32_t bytes) {
@@ -197,96 +282,51 @@ int GroupNormKernel::Init(const uint32_t* words, uint32_t bytes) {
     uint32_t unread[2], groups;
   } p;
   if (int status = ReadParams(words, bytes, &p)) return status;
-  return Set(p.groups, p.epsilon, p.constants);
+  epsilon_ = p.epsilon;
+  groups_ = p.groups;
+  return groups_ > 0 && Input().dims[1] % groups_ == 0 ? ReadAffine(p.constants) : kInvalidData;
 }
 
-int NormalizeKernel::Init(const uint32_t* words, uint32_t bytes) {
-  struct {
-    uint32_t norm;
-    float scale;
-    uint32_t along_axis, axis;
-  } p{};
-  if (bytes < 8 || (bytes > 8 && bytes < sizeof p)) return kInvalidData;
-  std::memcpy(&p, words, std::min<size_t>(bytes, sizeof p));
-  norm_ = p.norm, scale_ = p.scale, along_axis_ = p.along_axis, axis_ = p.axis;
-  return axis_ <= 3 ? kOk : kInvalidData;
-}
-
-Axes NormalizeKernel::Flagged() const {
-  if (along_axis_) return {axis_ == 0, axis_ == 1, axis_ == 2, axis_ == 3};
-  return {false, true, norm_ == 2, norm_ == 2};
-}
-
-int NormalizeKernel::Execute() {
-  if (norm_ != 2 && (norm_ != 1 || along_axis_)) return kRejectedValue;
-  float* const lengths = Scratch();
-  const int64_t count = ScratchSize() / 4;
-  if (norm_ == 1) {
-    Sum(Input().Data(), Input().dims, Flagged(), lengths, AddMagnitude);
-  } else {
-    Sum(Input().Data(), Input().dims, Flagged(), lengths, AddSquare);
-    Update(lengths, count, [](float x) { return std::sqrt(x + 1e-12f); });
-  }
-  // The scale counts for the length of the image and along axis 0 only.
-  const float scale = norm_ == 2 && (!along_axis_ || axis_ == 0) ? scale_ : 1;
-  ForEachVector(Input().dims, Flagged(), [&](int64_t i, int64_t g, int64_t) {
-    const float32x4_t x = vmulq_n_f32(vld1q_f32(Input().Data() + 4 * i), scale);
-    vst1q_f32(Output().Data() + 4 * i, vdivq_f32(x, vld1q_f32(lengths + 4 * g)));
-  });
+int GroupNormKernel::Execute() {
+  GroupNormForward(Input(), groups_, affine_, epsilon_, Scratch(), Output());
   return kOk;
 }
 
-int SoftmaxKernel::Init(const uint32_t* words, uint32_t bytes) {
-  return bytes >= 4 && (axis_ = words[0]) <= 3 && (!Input().IsPlain() || axis_ == 1) ? kOk : kInvalidData;
+Axes NormalizeWords::Flagged() const {
+  if (along_axis) return {axis == 0, axis == 1, axis == 2, axis == 3};
+  return {false, true, norm == 2, norm == 2};
 }
 
-int SoftmaxKernel::Execute() {
-  const auto [n, c, h, w] = Input().dims;
-  float* const out = Output().Data();
-  if (Input().IsPlain()) {
-    SoftmaxRows(Input().Data(), n, c * h * w, out);
-    return kOk;
-  }
-  const int64_t count = ScratchSize() / 8;
-  float *most = Scratch(), *sums = most + count;
-  Accumulate(
-      Input().Data(), Input().dims, Flagged(), kLowest, most,
-      [](float32x4_t a, float32x4_t x, int64_t) { return vmaxq_f32(x, a); },
-      [](float a, float b) { return std::max(a, b); });
-  ForEachVector(Input().dims, Flagged(), [&](int64_t i, int64_t g, int64_t lanes) {
-    for (int64_t lane = 0; lane < lanes; ++lane)
-      out[4 * i + lane] = std::exp(Input().Data()[4 * i + lane] - most[4 * g + lane]);
-  });
-  Sum(out, Input().dims, Flagged(), sums, AddValue);
-  Update(sums, count, [](float x) { return 1 / x; });
-  ForEachVector(Input().dims, Flagged(), [&](int64_t i, int64_t g, int64_t) {
-    vst1q_f32(out + 4 * i, vmulq_f32(vld1q_f32(out + 4 * i), vld1q_f32(sums + 4 * g)));
-  });
+int NormalizeForward(const NormalizeWords& words, const RuntimeTensor& in, float* lengths, const RuntimeTensor& out) {
+  if (words.norm == 1 && !words.along_axis)
+    NormalizeL1AcrossChannels(words, in, lengths, out);
+  else if (words.norm == 2)
+    (words.along_axis ? NormalizeL2AlongAxis : NormalizeL2AcrossImage)(words, in, lengths, out);
+  else
+    return kRejectedValue;
   return kOk;
 }
 
-void TopKSoftmax::Run(const RuntimeTensor& in, float*, const RuntimeTensor& out) const {
-  struct Kept {
-    float value;
-    int64_t position;
-  };
-  const int64_t length = in.Elements() / in.dims[0], k = kept;
-  std::vector<Kept> heap(k);  // the smallest first
+uint64_t SoftmaxScratchSize(const SoftmaxWords& words, const RuntimeTensor& in) {
+  return in.IsPlain() ? 0 : 2 * StatisticsSize(in.dims, kSoftmaxAxes[words.axis]);
+}
+
+void SoftmaxNc4hw4(const SoftmaxWords& words, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) {
+  constexpr decltype(SoftmaxAlongC) kByAxis[] = {SoftmaxWholeImage, SoftmaxAlongC, SoftmaxAlongH, SoftmaxAlongW};
+  kByAxis[words.axis](in, scratch, out);
+}
+
+void SoftmaxPlain(const SoftmaxWords&, const RuntimeTensor& in, float*, const RuntimeTensor& out) {
+  SoftmaxRows(in.Data(), in.dims[0], in.Elements() / in.dims[0], out.Data());
+}
+
+void TopKSoftmax(const TopKWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+  const int64_t length = in.Elements() / in.dims[0], k = words.kept;
+  std::vector<Kept> heap(k);
   std::vector<float> values(k), shares(k);
   std::fill_n(out.Data(), out.Elements(), 0.f);
   for (int64_t row = 0; row < in.dims[0]; ++row) {
-    const float* from = in.Data() + row * length;
-    for (int64_t i = 0; i < k; ++i) heap[i] = {from[i], i};
-    std::ranges::stable_sort(heap, {}, &Kept::value);
-    for (int64_t i = k; i < length; ++i) {
-      if (from[i] < heap[0].value) continue;  // of equal values the later one stays
-      heap[0] = {from[i], i};
-      for (int64_t parent = 0, child; (child = 2 * parent + 1) < k; parent = child) {
-        if (child + 1 < k && heap[child].value > heap[child + 1].value) ++child;
-        if (heap[parent].value <= heap[child].value) break;
-        std::swap(heap[parent], heap[child]);
-      }
-    }
+    TopKSelect(in.Data() + row * length, length, &heap);
     std::ranges::transform(heap, values.begin(), &Kept::value);
     SoftmaxRows(values.data(), 1, k, shares.data());
     for (int64_t i = 0; i < k; ++i) out.Data()[row * length + heap[i].position] = shares[i];

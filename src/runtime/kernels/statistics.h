@@ -12,8 +12,8 @@ inline Dims Reduced(Dims dims, const Axes& axes) {
     if (axes[axis]) dims[axis] = 1;
   return dims;
 }
-// Scratch for values of that shape.
-inline uint64_t StatisticsScratchSize(const Dims& dims, const Axes& axes) {
+// Bytes of values of that shape.
+inline uint64_t StatisticsSize(const Dims& dims, const Axes& axes) {
   const auto [n, c, h, w] = Reduced(dims, axes);
   return 16 * n * ((c + 3) / 4) * h * w;
 }
@@ -26,16 +26,15 @@ struct MeanWords {
   bool Valid() const;
   Dims Shape(const Dims& in) const { return Reduced(in, Flagged()); }
 };
-struct Mean : MeanWords {
-  void Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const;
-};
-struct Variance : MeanWords {  // of a sample: divided by one less than the count
-  uint64_t Scratch(const Dims& in) const { return StatisticsScratchSize(in, Flagged()); }
-  void Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const;
-};
+void MeanForward(const MeanWords&, const RuntimeTensor& in, const RuntimeTensor& out);
+// Of a sample: divided by one less than the count. The scratch holds the means.
+void VarianceForward(const MeanWords&, const RuntimeTensor& in, float* means, const RuntimeTensor& out);
+inline uint64_t MeanScratchSize(const MeanWords& words, const RuntimeTensor& in) {
+  return StatisticsSize(in.dims, words.Flagged());
+}
 
 // Everything from an axis on: 1 sum, 2 of absolute values, 3 of squares, 4 mean, 5 product, 6 maximum, 7 minimum.
-struct Reduction {
+struct ReductionWords {
   uint32_t operation;
   int32_t first_axis;  // a negative one counts from the end
   uint32_t unread[2];
@@ -43,66 +42,73 @@ struct Reduction {
   Axes Flagged() const;
   bool Valid() const { return operation >= 1 && operation <= 7; }
   Dims Shape(const Dims& in) const;
-  void Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const;
 };
+void ReductionForward(const ReductionWords&, const RuntimeTensor& in, const RuntimeTensor& out);
 
 // Each channel, or each group of channels, to mean 0 and variance 1, then scaled and shifted by channel.
+struct Affine {
+  ConstantView scale, bias;  // both or none
+};
+void InstanceNormForward(const RuntimeTensor& in, const Affine&, float epsilon, float* scratch,
+                         const RuntimeTensor& out);
+void GroupNormForward(const RuntimeTensor& in, int64_t groups, const Affine&, float epsilon, float* scratch,
+                      const RuntimeTensor& out);
+
 class MomentNormKernel : public RuntimeKernel {
  public:
-  uint64_t ScratchSize() override { return 2 * StatisticsScratchSize(Input().dims, {false, false, true, true}); }
-  int Execute() override;
+  uint64_t ScratchSize() override { return 2 * StatisticsSize(Input().dims, {false, false, true, true}); }
 
  protected:
-  int Set(int64_t groups, float epsilon, const uint32_t* constants);  // constants: scale and bias, or null
+  int ReadAffine(const uint32_t* constants);
 
- private:
-  int64_t groups_ = 1;
   float epsilon_ = 0;
-  ConstantView scale_, bias_;
+  Affine affine_;
 };
 class InstanceNormKernel final : public MomentNormKernel {  // words: scale, bias, unread, epsilon, affine
  public:
   int Init(const uint32_t* words, uint32_t bytes) override;
+  int Execute() override;
 };
 class GroupNormKernel final : public MomentNormKernel {  // words: scale, bias, epsilon, two unread, groups
  public:
   int Init(const uint32_t* words, uint32_t bytes) override;
-};
-
-// Words: 1 (sum of absolute values) or 2 (Euclidean length), scale [, along one axis, axis].
-class NormalizeKernel final : public RuntimeKernel {
- public:
-  int Init(const uint32_t* words, uint32_t bytes) override;
-  uint64_t ScratchSize() override { return StatisticsScratchSize(Input().dims, Flagged()); }
   int Execute() override;
 
  private:
+  int64_t groups_ = 1;
+};
+
+struct NormalizeWords {
+  static constexpr uint32_t kOptional = 2;
+  uint32_t norm;  // 1 sum of absolute values, 2 Euclidean length
+  float scale;
+  uint32_t along_axis;  // instead of the channels of each pixel (1) or the whole image (2)
+  uint32_t axis;
+
   Axes Flagged() const;
-
-  uint32_t norm_ = 0, along_axis_ = 0, axis_ = 0;
-  float scale_ = 1;
+  bool Valid() const { return axis <= 3; }
 };
+int NormalizeForward(const NormalizeWords&, const RuntimeTensor& in, float* lengths, const RuntimeTensor& out);
+inline uint64_t NormalizeScratchSize(const NormalizeWords& words, const RuntimeTensor& in) {
+  return StatisticsSize(in.dims, words.Flagged());
+}
 
-// Blocked: along an axis; axis 0 stands for the whole image. Plain: the whole image, and only axis 1 is allowed.
-class SoftmaxKernel final : public RuntimeKernel {
- public:
-  int Init(const uint32_t* words, uint32_t bytes) override;
-  uint64_t ScratchSize() override { return Input().IsPlain() ? 0 : 2 * StatisticsScratchSize(Input().dims, Flagged()); }
-  int Execute() override;
+struct SoftmaxWords {
+  uint32_t axis;  // 0 stands for the whole image, as 1 does in plain tensors, which know no other
 
- private:
-  Axes Flagged() const { return {false, axis_ <= 1, axis_ == 0 || axis_ == 2, axis_ == 0 || axis_ == 3}; }
-
-  uint32_t axis_ = 1;
+  bool Valid(const RuntimeTensor& in) const { return in.IsPlain() ? axis == 1 : axis <= 3; }
 };
+void SoftmaxNc4hw4(const SoftmaxWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out);
+void SoftmaxPlain(const SoftmaxWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out);
+uint64_t SoftmaxScratchSize(const SoftmaxWords&, const RuntimeTensor& in);
 
 // Of each image the `kept` largest values become their softmax, all others 0. Plain tensors.
-struct TopKSoftmax {
+struct TopKWords {
   uint32_t axis, kept;
 
   bool Valid() const { return axis == 1 && kept >= 1; }
   Dims Shape(const Dims& in) const { return kept > in[1] * in[2] * in[3] ? Dims{} : in; }
-  void Run(const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) const;
 };
+void TopKSoftmax(const TopKWords&, const RuntimeTensor& in, const RuntimeTensor& out);
 
 }  // namespace vrk
