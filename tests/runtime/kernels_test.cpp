@@ -8,6 +8,8 @@
 #include <span>
 #include <sstream>
 
+#include "runtime/container.h"
+#include "runtime/kernel.h"
 #include "runtime/registry.h"
 #include "runtime/test_network.h"
 
@@ -318,6 +320,7 @@ const KernelCase kElements[] = {
      {kOdd},
      "c:five c:five 1 1 1",
      [](In in) { return Make(kOdd, [&](int n, int c, int y, int x) { return (in[0](n, c, y, x) + 1) * (c + 1); }); }},
+    {"scale", {kOdd, {1, 5, 1, 1}}, "0 0 1 0 0", MapPairs(std::multiplies<float>())},
     {"scale", {kOdd, {1, 1, 3, 7}}, "0 0 2 2 0", MapPairs(std::multiplies<float>())},
     {"log", {kOdd}, "f:0 f:1 f:3", Map([](float x) { return std::log(x + 3); })},
     {"log", {kOdd}, "f:10 f:2 f:5", Map([](float x) { return std::log10(2 * x + 5); })},
@@ -391,6 +394,11 @@ const KernelCase kStatistics[] = {
             })},
     {"normalize", {kOdd}, "2 f:2", Relate("0111", [](float x, const auto& v) { return 2 * x / Length(v); })},
     {"normalize", {kOdd}, "2 f:2 1 0", Relate("1000", [](float x, const auto& v) { return 2 * x / Length(v); })},
+    {"normalize",
+     {{2, 1, 1, 1}},
+     "2 f:1 1 0",
+     Relate("1000", [](float, const auto&) { return 0.5; }),  // squares as large as what keeps them from 0
+     {1e-6, 1e-6}},
     {"normalize", {kOdd}, "2 f:2 1 1", Relate("0100", [](float x, const auto& v) { return x / Length(v); })},
     {"normalize", {kOdd}, "2 f:2 1 3", Relate("0001", [](float x, const auto& v) { return x / Length(v); })},
     {"reduction", {kOdd}, "1 0 0 0", Fold("1111", 0, [](float a, float x) { return a + x; })},
@@ -413,6 +421,11 @@ const KernelCase kStatistics[] = {
               v.resize(2);
               return x < v[1] ? 0 : Softmax(x, v);
             })},
+    {"topksoftmax",
+     {{1, 7, 1, 1}},
+     "1 3",
+     [](In in) { return Make(in[0].dims, [](int, int c, int, int) { return c == 0 || c > 4 ? 1 / 3.f : 0; }); },
+     {3, 3, 3 - 1e-6, 3, 3, 3 + 1e-6, 3 + 1e-6}},
     {"variance", {kOdd}, "0 0 1 0 0", Reduce("0100", [](const auto& v) { return Moments(v).squares / 4; })},
     {"variance", {kOdd}, "0 0 0 0 1", Reduce("0001", [](const auto& v) { return Moments(v).squares / 6; })},
 };
@@ -619,6 +632,10 @@ const KernelCase kProducts[] = {
      {{2, 6, 3, 4}},
      "4 4 1 1 2 2 2 0 1 1 0 10 0 c:many 4294967295",
      Deconvolution(10, 4, 2, false, false)},
+    {"deconv_with_group",
+     {{1, 3, 3, 4}},
+     "4 4 1 1 2 2 1 0 1 1 0 5 0 c:many 4294967295",
+     Deconvolution(5, 4, 1, false, false)},
     {"fc", {{2, 3, 1, 2}}, "70 1 1 c:many c:many 1", FullyConnected(70, 1)},
     {"fc_v2", {{2, 5, 2, 3}}, "13 3 1 c:many c:many 1 1 f:0.5", FullyConnected(13, 3, 0.5)},
     {"fc_v2", {{2, 5, 2, 3}}, "13 2 1 c:many c:many 1 2 0 c:many", FullyConnected(13, 2, 1, true)},
@@ -755,6 +772,99 @@ TEST(Kernels, SurviveDamagedContainersAndWildInputs) {
     }
   }
   EXPECT_GT(runs, 1000);
+}
+
+// What a type cannot do is refused when it is loaded. Constant 0 has 96 values, constant 1 has 5.
+TEST(Kernels, RefuseWhatTheyCannotDo) {
+  using Words = std::vector<uint32_t>;
+  struct Refusal {
+    const char* type;
+    std::vector<Dims> inputs;
+    Words words;
+    int status;
+    bool plain = false;
+    int outputs = 1;
+  };
+  const Dims image{2, 8, 4, 6}, item{1, 8, 1, 1};
+  const uint32_t one = std::bit_cast<uint32_t>(1.f);
+  const auto conv = [](Words first, Words last) {  // kernel, pads, strides, group, activation, dilations, border, out
+    first.insert(first.end(), last.begin(), last.end());
+    return first;
+  };
+  const Words whole{3, 3, 1, 1, 1, 1, 1, 0, 1, 1, 0, 1, 0}, wide{5, 5, 0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 0},
+      mirrored{3, 3, 4, 1, 1, 1, 1, 0, 1, 1, 1, 1, 0}, dilated{3, 3, 1, 1, 1, 1, 1, 0, 2, 1, 0, 1, 0},
+      thirds{3, 3, 1, 1, 1, 1, 3, 0, 1, 1, 0, 3, 0}, point{1, 1, 0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 0};
+  const Refusal refusals[] = {
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 0}), -4},         // no bias index
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 71, 0, 1, 1}), -4},   // less than the depth
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 1, 1, 1}), -4},   // 5 weights
+      {"arm64.fp32.convolution.gemm", {image}, conv(thirds, {4, 10, 72, 0, 1, 1}), -4},  // 8 channels
+      {"arm64.fp32.convolution.gemm", {image}, conv(wide, {4, 10, 200, 0, 1, 1}), -4},   // 96 weights
+      {"arm64.fp32.convolution.gemmdirect", {image}, conv(whole, {0, 1, 1}), -4},
+      {"arm64.fp32.convolution.depthwise", {image}, conv(whole, {0, 1, 1}), -4},
+      {"arm64.fp32.convolution.directconv", {image}, conv(dilated, {4, 2, 4, 0, 1, 1}), -4},
+      {"arm64.fp32.convolution.directconv", {image}, conv(whole, {4, 3, 4, 0, 1, 1}), -4},
+      {"arm64.fp32.convolution.directconv", {image}, conv(mirrored, {4, 2, 4, 0, 1, 1}), -11},
+      {"arm64.fp32.convolution.directconv", {{1, 1, 3, 2}}, conv(wide, {4, 2, 4, 0, 1, 1}), -11},
+      {"arm64.fp32.convolution.winograd.b2f3", {image}, conv(whole, {3, 4, 4, 4, 0, 1, 1}), -4},
+      {"arm64.fp32.convolution.winograd.b3f2", {image}, conv(whole, {9, 9, 4, 4, 0, 1, 1}), -4},
+      {"fp32.add", {image, {2, 8, 4, 5}}, {}, -11},
+      {"fp32.concat", {image, {2, 8, 4, 5}}, {1}, -11},
+      {"fp32.concat", {image, image}, {4}, -4},
+      {"fp32.correlation2d", {item, {1, 3, 4, 4}}, {0}, -11},
+      {"fp32.deconv", {image}, conv(thirds, {0, 1}), -4},
+      {"fp32.deconv.original_filter", {image}, conv(point, {0, ~0u}), -4},  // its bias is needed
+      {"fp32.deconv.original_filter", {item}, conv(whole, {0, 1}), 0},
+      {"fp32.fc", {item}, {5, 0, 1, 0, 1, 1}, -4},
+      {"fp32.fc", {item}, {6, 1, 1, 0, 1, 1}, -4},
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1}, -4},     // no slope
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 2, 0}, -4},  // no slopes
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1, 0}, -4, true},
+      {"fp32.groupnorm", {image}, {0, 0, one, 0, 0, 3}, -4},
+      {"fp32.instance_norm", {image}, {0, 1, 0, one, 1}, -4},
+      {"fp32.lstm", {{2, 1, 3, 1}}, {2, 0, 0, 0, 0, 0}, -11, true, 3},
+      {"fp32.main_transform", {{1, 3, 1, 1}, {1, 4, 1, 1}}, {1, 1}, -11},
+      {"fp32.matmul", {{2, 3, 1, 4}, {3, 4, 1, 5}}, {1}, -11},
+      {"fp32.matmul", {{2, 3, 1, 4}, {2, 5, 1, 5}}, {1}, -11},
+      {"fp32.matmul", {{2, 3, 1, 4}, {2, 4, 1, 5}}, {5}, -4},
+      {"fp32.mean", {image}, {0, 1, 0, 1, 0}, -4},
+      {"fp32.mean", {image}, {0, 0, 0, 0, 0}, -4},
+      {"fp32.normalize", {image}, {1}, -4},
+      {"fp32.normalize", {image}, {2, one, 1, 4}, -4},
+      {"fp32.pooling.max_f3s1_pooling", {image}, {3, 3, 1, 1, 2, 2, 0, 0}, -4},
+      {"fp32.pooling.max_naive_pooling", {image}, {3, 3, 3, 1, 2, 2, 0, 0}, -4},
+      {"fp32.pooling.max_naive_pooling", {image}, {5, 5, 0, 0, 1, 1, 0, 0}, -11},
+      {"fp32.prelu_std", {image}, {1}, -4},
+      {"fp32.reduction", {image}, {8, 0, 0, 0}, -4},
+      {"fp32.reduction", {image}, {1, ~4u, 0, 0}, -11},
+      {"fp32.reflection_pad", {image}, {4, 0}, -11},
+      {"fp32.reshape", {image}, {0, 0, 0, 7}, -11},
+      {"fp32.roialign", {image, {1, 4, 1, 1}}, {1, 1, one}, -11},
+      {"fp32.roialignpoolingpod", {image, {1, 4, 1, 1}}, {1, 1, one, 0}, 0},
+      {"fp32.scale", {image}, {0, 0, 1, 1, 0}, -11},
+      {"fp32.scale", {image}, {0, 0, 2, 3, 0}, -4},
+      {"fp32.slice", {image}, {1, 3, 4}, -11, false, 2},
+      {"fp32.softmax", {image}, {2}, -4, true},
+      {"fp32.subpixeldown", {image}, {4}, -11},
+      {"fp32.tile", {image}, {3, 1}, -4},
+      {"fp32.transpose", {image}, {0, 1, 1, 3}, -4},
+      {"fp32.warp", {image, {2, 3, 4, 6}}, {}, -11},
+      {"fp32.windowgather", {image, {2, 1, 1, 2}}, {5, 1}, -11},
+  };
+  const std::vector<float> values(96);
+  for (const auto& [type, inputs, words, status, plain, outputs] : refusals) {
+    RuntimeImp runtime;
+    for (uint32_t count : {96u, 5u}) runtime.AddConstant({values.data(), 4 * count, count, Encoding::kFloats});
+    KernelEntry entry{std::string("VRK3.") + type, {}, {}, words};
+    const Layout layout = plain ? Layout::kPlain : Layout::kBlocked;
+    for (uint32_t i = 0; i < inputs.size() + outputs; ++i) {
+      RuntimeTensor& tensor = runtime.AddTensor({});
+      tensor.layout = layout;
+      if (i < inputs.size()) tensor.dims = inputs[i];
+      (i < inputs.size() ? entry.inputs : entry.outputs).push_back(i);
+    }
+    EXPECT_EQ(runtime.AddKernel(entry), status) << type << " " << testing::PrintToString(words);
+  }
 }
 
 TEST(Kernels, EveryTypeIsTested) {

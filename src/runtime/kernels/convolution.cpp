@@ -48,7 +48,7 @@ constexpr ConvMember
     kDeconvOriginalFilter = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvWorkspaceSize,
                              kUnread, {{DeconvForward}}, {}, ConvMember::kTransposedRaw},
     kDeconvWithGroup = {0, kArena, 128, kNone, DeconvGroupFits, DeconvWeightSize, DeconvPackWeights,
-                        DeconvGroupWorkspaceSize, kUnread, {{DeconvGroupForward}}, {}, ConvMember::kTransposedRaw},
+                        DeconvGroupWorkspaceSize, kUnread, {{DeconvGroupForward}}, {}, ConvMember::kTransposedRaw, true},
     kConvWinogradB2F3 = {4, kArena, 128, kNone,
                       WinogradB2F3Fits, WinogradB2F3WeightSize, WinogradB2F3TransformWeights, WinogradB2F3ScratchSize,
                       kRead, {{WinogradB2F3Run, WinogradB2F3RunRelu}, {WinogradB2F3RunReflect, WinogradB2F3RunReflectRelu}}},
@@ -99,7 +99,7 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
 
   const bool arena = member_.place == kArena;
   const uint32_t bias = words[needed - 1];
-  const bool no_bias = bias == ~0u && member_.direction == ConvMember::kTransposedRaw && s.group > 1;
+  const bool no_bias = bias == ~0u && member_.bias_optional;
   stored_weights_ = runtime().GetConstantFloatEx(words[needed - 2], arena || !UsesStoredWeights());
   if (!no_bias) stored_bias_ = runtime().GetConstantFloatEx(bias, arena);
   int64_t raw = s.outputs;

@@ -73,6 +73,7 @@ struct ConvMember {
   // Transposed convolutions: the output is what a convolution would read. Raw weights: input, output of the group, row,
   // column. Nothing behind the indices says whether they are raw.
   enum : uint8_t { kForward, kTransposedRaw, kTransposedPacked } direction = kForward;
+  bool bias_optional = false;  // index ~0: none
 };
 
 class ConvKernel final : public RuntimeKernel {

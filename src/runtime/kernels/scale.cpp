@@ -44,6 +44,7 @@ void ScaleForward(const RuntimeTensor& in, uint32_t axis, uint32_t axes, const f
 int ScaleKernel::Init(const uint32_t* words, uint32_t bytes) {
   if (int status = ReadParams(words, bytes, &words_)) return status;
   if (words_.axis > 3 || words_.axes > 4 - words_.axis) return kInvalidData;
+  if (words_.axis == 1 && words_.axes == 0) words_.axes = 1;  // channels always have values of their own
   if (InputCount() == 1 && !(scale_ = runtime().GetConstantFloat(words_.scale)).data) return kInvalidData;
   if (words_.has_bias && !(bias_ = runtime().GetConstantFloat(words_.bias)).data) return kInvalidData;
   return kOk;

@@ -156,7 +156,9 @@ void TopKSelect(const float* row, int64_t length, std::vector<Kept>* largest) {
   std::vector<Kept>& heap = *largest;
   const int64_t k = heap.size();
   for (int64_t i = 0; i < k; ++i) heap[i] = {row[i], i};
-  std::ranges::stable_sort(heap, {}, &Kept::value);
+  for (int64_t i = 0; i < k; ++i)  // the exchanges decide which of equal values stay
+    for (int64_t j = i + 1; j < k; ++j)
+      if (heap[j].value < heap[i].value) std::swap(heap[i], heap[j]);
   for (int64_t i = k; i < length; ++i) {
     if (row[i] < heap[0].value) continue;  // of equal values the later one stays
     heap[0] = {row[i], i};
