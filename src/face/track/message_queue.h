@@ -9,9 +9,8 @@
 
 namespace kvsdk {
 
-// First in, first out. When it is full, a push drops a frame that is only to be followed; searches always stay. A
-// Message has `search` and `time`, its capture time in microseconds. Messages travel as lists of one, so that neither
-// end can run out of memory, and are destroyed outside the lock.
+// First in, first out. When it is full, a push drops a frame that is only to be followed; messages with `search` always
+// stay. Messages travel as lists of one, so that neither end can run out of memory, and are destroyed outside the lock.
 template <class Message>
 class TrackerMessageQueue {
  public:
@@ -49,16 +48,16 @@ class TrackerMessageQueue {
     cursor_ = messages_.end();
   }
 
-  // Keeps the newest message, every search, and of the other frames those that lie at least `gap` microseconds before
-  // the next one kept.
-  void Thin(int64_t gap) {
+  // Keeps the newest message, every search, and of the other frames those that lie at least `gap` before the next one
+  // kept, by their time or by their number.
+  void Thin(int64_t gap, int64_t Message::*place) {
     One removed;
     const std::lock_guard lock(mutex_);
     cursor_ = messages_.end();
     if (messages_.empty()) return;
     for (auto kept = std::prev(messages_.end()); kept != messages_.begin();) {
       const auto older = std::prev(kept);
-      if (!older->search && kept->time - older->time < gap)
+      if (!older->search && (*kept).*place - (*older).*place < gap)
         removed.splice(removed.end(), messages_, older);
       else
         kept = older;

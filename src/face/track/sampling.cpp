@@ -10,21 +10,18 @@ namespace kvsdk {
 void FixedSampleRateStrategy::OnPost(bool search, int64_t) {
   if (!search) return;
   counter_ = 0;
-  behind_ = std::numeric_limits<uint64_t>::max();
-  too_slow_ = false;
+  step_ = rate;
+  behind_ = kForever;
 }
 
 bool FixedSampleRateStrategy::ShouldSample(int64_t, const SearchProgress* progress) {
   if (progress) {
-    // A thread that does not gain on the video would never reach its last frame, and its faces would never be seen.
-    // It goes to the newest frame that waits, and gets no more.
-    if (progress->behind >= behind_ && !too_slow_) {
-      too_slow_ = true;
-      thin_(kForever);
-    }
+    // A thread that does not gain on the video would never reach its last frame, and its faces would never be seen. It
+    // has to take longer steps.
+    if (progress->behind >= behind_) thin_(step_ *= 2);
     behind_ = progress->behind;
   }
-  return ++counter_ % rate == 0 && !too_slow_;
+  return ++counter_ % step_ == 0;
 }
 
 void DetectionSlotDeadlineStrategy::OnPost(bool search, int64_t time) {

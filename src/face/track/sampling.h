@@ -12,12 +12,13 @@ namespace kvsdk {
 // How far the detection thread has come with the faces of the present search. Times are in microseconds.
 struct SearchProgress {
   int64_t frame_time;
-  uint64_t behind;  // frames from there to the last one posted
+  int64_t behind;  // frames from there to the last one posted
   size_t faces;
   int64_t face_cost;  // longest time that one face took in the last frames; -1 when none is known
 };
 
-// Works on the caller's thread. Thins the waiting frames through the function that it gets.
+// Works on the caller's thread. Thins the waiting frames through the function that it gets, whose gap counts in the
+// strategy's own measure.
 class TrackerSampleStrategy {
  public:
   using Thin = std::function<void(int64_t gap)>;
@@ -35,7 +36,7 @@ class TrackerSampleStrategy {
   const Thin thin_;
 };
 
-// Every `rate`-th frame.
+// Every `rate`-th frame. The gap is one of frames.
 class FixedSampleRateStrategy final : public TrackerSampleStrategy {
  public:
   using TrackerSampleStrategy::TrackerSampleStrategy;
@@ -45,12 +46,10 @@ class FixedSampleRateStrategy final : public TrackerSampleStrategy {
   int rate = 2;  // at least 1
 
  private:
-  int counter_ = 0;
-  uint64_t behind_ = 0;
-  bool too_slow_ = false;
+  int64_t counter_ = 0, step_ = 2, behind_ = 0;
 };
 
-// As many frames as the thread can follow until a slot of time is over, evenly spaced.
+// As many frames as the thread can follow until a slot of time is over, evenly spaced. The gap is one of microseconds.
 class DetectionSlotDeadlineStrategy final : public TrackerSampleStrategy {
  public:
   using TrackerSampleStrategy::TrackerSampleStrategy;

@@ -29,7 +29,9 @@ TrackerTwoThread<R>::TrackerTwoThread(std::unique_ptr<TrackerBase<R>> tracker,
                                       bool by_deadline)
     : TrackerAbstract<R>(std::move(tracker), 0, 0),
       strategy_([&]() -> std::unique_ptr<TrackerSampleStrategy> {
-        const auto thin = [this](int64_t gap) { queue_.Thin(gap); };
+        const auto thin = [this, place = by_deadline ? &Message::time : &Message::frame_id](int64_t gap) {
+          queue_.Thin(gap, place);
+        };
         if (by_deadline) return std::make_unique<DetectionSlotDeadlineStrategy>(thin);
         return std::make_unique<FixedSampleRateStrategy>(thin);
       }()),
@@ -60,7 +62,7 @@ auto TrackerTwoThread<R>::Track(const cv_image_t& frame, const track_param& para
   }
   tracker_->Track(&frame);
   const bool room = tracker_->GetTargetCount() < static_cast<size_t>(this->GetFaceLimit());
-  const bool due = force_search_ || frame_count_ - last_search_ >= static_cast<uint64_t>(this->detect_interval_);
+  const bool due = force_search_ || frame_count_ - last_search_ >= this->detect_interval_;
   if ((room && due) || state == kSearching) Post(true, frame, param);
   force_search_ = false;
   return this->GetTargets();

@@ -41,13 +41,13 @@ class TrackerTwoThread final : public TrackerAbstract<R> {
     std::shared_ptr<cv_image_t> frame;
     track_param param;
     Targets known;  // in a search: the faces that are followed already
-    uint64_t frame_id;
+    int64_t frame_id;
     int64_t time;
     bool search;
   };
 
   struct Reply {
-    uint64_t frame_id;
+    int64_t frame_id;
     int64_t time;
     int64_t face_cost;  // microseconds for each face; -1 after a search
     Targets found;
@@ -71,7 +71,7 @@ class TrackerTwoThread final : public TrackerAbstract<R> {
   int error_ = 0;  // written before the state becomes kFailed
 
   bool force_search_ = true;
-  uint64_t frame_count_ = 0, last_post_ = 0, last_search_ = 0;
+  int64_t frame_count_ = 0, last_post_ = 0, last_search_ = 0;
   std::deque<int64_t> face_costs_;  // the last nine
 
   std::mutex reply_mutex_;

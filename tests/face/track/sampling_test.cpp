@@ -62,7 +62,7 @@ TEST(MessageQueue, CanBeThinned) {
   for (const auto& [gap, kept] : cases) {
     Queue queue;
     for (int time = 0; time <= 200; time += 50) queue.Push({{time, false}});
-    queue.Thin(gap);
+    queue.Thin(gap, &Message::time);
     EXPECT_EQ(Drain(queue), kept) << gap;
   }
 }
@@ -74,15 +74,20 @@ TEST(FixedSampleRate, TakesEverySecondFrame) {
     strategy.OnPost(true, 0);
     for (bool sampled : {false, true, false}) EXPECT_EQ(strategy.ShouldSample(0, nullptr), sampled);
   }
-  // As long as the thread gains on the video, all goes on; otherwise it gets no more.
-  for (uint64_t behind : {9, 7, 4}) {
-    const kvsdk::SearchProgress progress = {0, behind, 1, 1000};
-    EXPECT_EQ(strategy.ShouldSample(0, &progress), behind != 7) << behind;
-  }
+  // As long as the thread gains on the video, all goes on; otherwise the steps get longer.
+  const auto sampled = [&](std::vector<int64_t> replies) {
+    int count = 0;
+    for (int64_t behind : replies) {
+      const kvsdk::SearchProgress progress = {0, behind, 1, 1000};
+      count += strategy.ShouldSample(0, &progress);
+    }
+    return count;
+  };
+  strategy.OnPost(true, 0);
+  EXPECT_EQ(sampled({9, 8, 7, 6}), 2);
   EXPECT_TRUE(gaps.empty());
-  const kvsdk::SearchProgress stuck = {0, 4, 1, 1000};
-  for (int frame = 0; frame < 4; ++frame) EXPECT_FALSE(strategy.ShouldSample(0, &stuck));
-  EXPECT_EQ(gaps, std::vector{INT64_MAX});
+  EXPECT_EQ(sampled({6, 5, 4, 3}), 1);
+  EXPECT_EQ(gaps, std::vector<int64_t>{4});
 }
 
 TEST(DetectionSlotDeadline, PlansTheRestOfTheSlot) {
