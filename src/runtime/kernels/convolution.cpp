@@ -6,7 +6,6 @@
 #include "runtime/kernels/gemm_conv.h"
 #include "runtime/kernels/gemm_direct.h"
 #include "runtime/kernels/tile_gemm_cto4c.h"
-#include "runtime/kernels/winograd.h"
 
 namespace vrk {
 
@@ -48,31 +47,7 @@ constexpr ConvMember
     kDeconvOriginalFilter = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvWorkspaceSize,
                              kUnread, {{DeconvForward}}, {}, ConvMember::kTransposedRaw},
     kDeconvWithGroup = {0, kArena, 128, kNone, DeconvGroupFits, DeconvWeightSize, DeconvPackWeights,
-                        DeconvGroupWorkspaceSize, kUnread, {{DeconvGroupForward}}, {}, ConvMember::kTransposedRaw, true},
-    kConvWinogradB2F3 = {4, kArena, 128, kNone,
-                      WinogradB2F3Fits, WinogradB2F3WeightSize, WinogradB2F3TransformWeights, WinogradB2F3ScratchSize,
-                      kRead, {{WinogradB2F3Run, WinogradB2F3RunRelu}, {WinogradB2F3RunReflect, WinogradB2F3RunReflectRelu}}},
-    kConvWinogradB2F5 = {4, kHeap, 128, kNone,
-                      WinogradB2F5Fits, WinogradB2F5WeightSize, WinogradB2F5TransformWeights, WinogradB2F5ScratchSize,
-                      kUnread, {{WinogradB2F5Run, WinogradB2F5RunRelu}}},
-    kConvWinogradB2F5S2 = {4, kHeap, 128, kNone,
-                      WinogradB2F5S2Fits, WinogradB2F5S2WeightSize, WinogradB2F5S2TransformWeights, WinogradB2F5S2ScratchSize,
-                      kUnread, {{WinogradB2F5S2Run, WinogradB2F5S2RunRelu}}},
-    kConvWinogradB3F2 = {4, kArena, 128, kNone,
-                      WinogradB3F2Fits, WinogradB3F2WeightSize, WinogradB3F2TransformWeights, WinogradB3F2ScratchSize,
-                      kRead, {{WinogradB3F2Run, WinogradB3F2RunRelu}}},
-    kConvWinogradB4F3 = {4, kArena, 128, kNone,
-                      WinogradB4F3Fits, WinogradB4F3WeightSize, WinogradB4F3TransformWeights, WinogradB4F3ScratchSize,
-                      kRead, {{WinogradB4F3Run, WinogradB4F3RunRelu}, {WinogradB4F3RunReflect, WinogradB4F3RunReflectRelu}}},
-    kConvWinogradB4F5 = {4, kHeap, 128, kNone,
-                      WinogradB4F5Fits, WinogradB4F5WeightSize, WinogradB4F5TransformWeights, WinogradB4F5ScratchSize,
-                      kUnread, {{WinogradB4F5Run, WinogradB4F5RunRelu}}},
-    kConvWinogradB6F3 = {4, kArena, 128, kNone,
-                      WinogradB6F3Fits, WinogradB6F3WeightSize, WinogradB6F3TransformWeights, WinogradB6F3ScratchSize,
-                      kRead, {{WinogradB6F3Run, WinogradB6F3RunRelu}, {WinogradB6F3RunReflect, WinogradB6F3RunReflectRelu}}},
-    kConvWinogradB7F3 = {4, kArena, 128, kNone,
-                      WinogradB7F3Fits, WinogradB7F3WeightSize, WinogradB7F3TransformWeights, WinogradB7F3ScratchSize,
-                      kRead, {{WinogradB7F3Run, WinogradB7F3RunRelu}, {WinogradB7F3RunReflect, WinogradB7F3RunReflectRelu}}};
+                        DeconvGroupWorkspaceSize, kUnread, {{DeconvGroupForward}}, {}, ConvMember::kTransposedRaw, true};
 // clang-format on
 
 int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {

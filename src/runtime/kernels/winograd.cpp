@@ -1,11 +1,12 @@
-#include "runtime/kernels/winograd.h"
-
+// Winograd convolutions. B4F3 makes tiles of 4 x 4 outputs with a 3 x 3 filter, and so on; S2 has stride 2. The tuning
+// words limit the input rows and columns of a block, and the input and output channels of a product.
 #include <algorithm>
 #include <limits>
 
 #include "kernels/small_gemm.h"
 #include "kernels/winograd/tile.h"
 #include "kernels/winograd/weights.h"
+#include "runtime/kernels/convolution.h"
 #include "runtime/kernels/window.h"
 
 namespace vrk {
@@ -145,9 +146,9 @@ class Winograd {
   int64_t first_ = 0, count_ = 0, slots_ = 0;  // the block's tiles, and their number in whole panels
 };
 
-template <class F>
-int Run(const ConvShape& s, const ConvData& d, Border border, Activation activation) {
-  return Winograd<F>(s, d, border, activation).Run();
+template <class F, Activation kActivation = kNoActivation, Border kBorder = kZeroBorder>
+int Run(const ConvShape& s, const ConvData& d) {
+  return Winograd<F>(s, d, kBorder, kActivation).Run();
 }
 
 template <class F>
@@ -166,115 +167,91 @@ void TransformWeights(const ConvShape& s, const float* raw, float* packed) {
   PackAll<F>(raw, s.c, s.tuning[2], s.outputs, s.tuning[3], packed);
 }
 
-// There is also place for a block of the input and for some spare floats, which nothing uses.
-template <class F>
-uint64_t ScratchSize(const ConvShape& s, uint64_t spare) {
+// There is also place for a block of the input and for spare tiles, which nothing uses: `kSpare` of four floats and
+// `kSpareInputs` times ten of all inputs.
+template <class F, int kSpare, int kSpareInputs>
+uint64_t ScratchSize(const ConvShape& s) {
   const uint64_t inputs = base::RoundUp(s.c, 4), outputs = base::RoundUp(s.outputs, 4), halo = F::r - F::step;
   const uint64_t rows = std::min(base::RoundUp(s.out_h, F::m), s.tuning[0]);
   const uint64_t cols = std::min(base::RoundUp(s.out_w, F::m), s.tuning[1]);
   const uint64_t tiles = base::RoundUp<uint64_t>(rows * cols / (F::m * F::m), 10);
-  return 4 * (inputs * (F::step * rows + halo) * (F::step * cols + halo) + F::n * F::n * tiles * (inputs + outputs) +
-              spare);
+  return 4 * (inputs * (F::step * rows + halo) * (F::step * cols + halo) +
+              F::n * F::n * (tiles * (inputs + outputs) + 4 * kSpare + 10 * inputs * kSpareInputs));
 }
 
-template <class F>
-uint64_t SpareTile(const ConvShape& s) {
-  return F::n * F::n * (4 + 10 * base::RoundUp(s.c, 4));
-}
+constexpr auto WinogradB2F3WeightSize = WeightSize<F2x3>, WinogradB2F3ScratchSize = ScratchSize<F2x3, 0, 0>;
+constexpr auto WinogradB2F3TransformWeights = TransformWeights<F2x3>;
+constexpr auto WinogradB2F3Run = Run<F2x3>, WinogradB2F3RunRelu = Run<F2x3, kRelu>,
+               WinogradB2F3RunReflect = Run<F2x3, kNoActivation, kMirroredBorder>,
+               WinogradB2F3RunReflectRelu = Run<F2x3, kRelu, kMirroredBorder>;
+
+constexpr auto WinogradB2F5WeightSize = WeightSize<B2F5>, WinogradB2F5ScratchSize = ScratchSize<B2F5, 1, 0>;
+constexpr auto WinogradB2F5TransformWeights = TransformWeights<B2F5>;
+constexpr auto WinogradB2F5Run = Run<B2F5>, WinogradB2F5RunRelu = Run<B2F5, kRelu>;
+
+constexpr auto WinogradB2F5S2WeightSize = WeightSize<B2F5S2>, WinogradB2F5S2ScratchSize = ScratchSize<B2F5S2, 2, 0>;
+constexpr auto WinogradB2F5S2TransformWeights = TransformWeights<B2F5S2>;
+constexpr auto WinogradB2F5S2Run = Run<B2F5S2>, WinogradB2F5S2RunRelu = Run<B2F5S2, kRelu>;
+
+constexpr auto WinogradB3F2WeightSize = WeightSize<B3F2>, WinogradB3F2ScratchSize = ScratchSize<B3F2, 0, 1>;
+constexpr auto WinogradB3F2TransformWeights = TransformWeights<B3F2>;
+constexpr auto WinogradB3F2Run = Run<B3F2>, WinogradB3F2RunRelu = Run<B3F2, kRelu>;
+
+constexpr auto WinogradB4F3WeightSize = WeightSize<F4x3>, WinogradB4F3ScratchSize = ScratchSize<F4x3, 1, 1>;
+constexpr auto WinogradB4F3TransformWeights = TransformWeights<F4x3>;
+constexpr auto WinogradB4F3Run = Run<F4x3>, WinogradB4F3RunRelu = Run<F4x3, kRelu>,
+               WinogradB4F3RunReflect = Run<F4x3, kNoActivation, kMirroredBorder>,
+               WinogradB4F3RunReflectRelu = Run<F4x3, kRelu, kMirroredBorder>;
+
+constexpr auto WinogradB4F5WeightSize = WeightSize<B4F5>, WinogradB4F5ScratchSize = ScratchSize<B4F5, 1, 0>;
+constexpr auto WinogradB4F5TransformWeights = TransformWeights<B4F5>;
+constexpr auto WinogradB4F5Run = Run<B4F5>, WinogradB4F5RunRelu = Run<B4F5, kRelu>;
+
+constexpr auto WinogradB6F3WeightSize = WeightSize<F6x3>, WinogradB6F3ScratchSize = ScratchSize<F6x3, 1, 1>;
+constexpr auto WinogradB6F3TransformWeights = TransformWeights<F6x3>;
+constexpr auto WinogradB6F3Run = Run<F6x3>, WinogradB6F3RunRelu = Run<F6x3, kRelu>,
+               WinogradB6F3RunReflect = Run<F6x3, kNoActivation, kMirroredBorder>,
+               WinogradB6F3RunReflectRelu = Run<F6x3, kRelu, kMirroredBorder>;
+
+constexpr auto WinogradB7F3WeightSize = WeightSize<B7F3>, WinogradB7F3ScratchSize = ScratchSize<B7F3, 1, 1>;
+constexpr auto WinogradB7F3TransformWeights = TransformWeights<B7F3>;
+constexpr auto WinogradB7F3Run = Run<B7F3>, WinogradB7F3RunRelu = Run<B7F3, kRelu>,
+               WinogradB7F3RunReflect = Run<B7F3, kNoActivation, kMirroredBorder>,
+               WinogradB7F3RunReflectRelu = Run<B7F3, kRelu, kMirroredBorder>;
 
 }  // namespace
 
-bool WinogradB2F3Fits(const ConvShape& s) { return Fits<F2x3>(s); }
-bool WinogradB2F5Fits(const ConvShape& s) { return Fits<B2F5>(s); }
-bool WinogradB2F5S2Fits(const ConvShape& s) { return Fits<B2F5S2>(s); }
-bool WinogradB3F2Fits(const ConvShape& s) { return Fits<B3F2>(s); }
-bool WinogradB4F3Fits(const ConvShape& s) { return Fits<F4x3>(s); }
-bool WinogradB4F5Fits(const ConvShape& s) { return Fits<B4F5>(s); }
-bool WinogradB6F3Fits(const ConvShape& s) { return Fits<F6x3>(s); }
-bool WinogradB7F3Fits(const ConvShape& s) { return Fits<B7F3>(s); }
+using enum Place;
+using enum Dilation;
+using enum BorderWord;
 
-uint64_t WinogradB2F3WeightSize(const ConvShape& s) { return WeightSize<F2x3>(s); }
-uint64_t WinogradB2F5WeightSize(const ConvShape& s) { return WeightSize<B2F5>(s); }
-uint64_t WinogradB2F5S2WeightSize(const ConvShape& s) { return WeightSize<B2F5S2>(s); }
-uint64_t WinogradB3F2WeightSize(const ConvShape& s) { return WeightSize<B3F2>(s); }
-uint64_t WinogradB4F3WeightSize(const ConvShape& s) { return WeightSize<F4x3>(s); }
-uint64_t WinogradB4F5WeightSize(const ConvShape& s) { return WeightSize<B4F5>(s); }
-uint64_t WinogradB6F3WeightSize(const ConvShape& s) { return WeightSize<F6x3>(s); }
-uint64_t WinogradB7F3WeightSize(const ConvShape& s) { return WeightSize<B7F3>(s); }
-
-void WinogradB2F3TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<F2x3>(s, raw, packed);
-}
-void WinogradB2F5TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<B2F5>(s, raw, packed);
-}
-void WinogradB2F5S2TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<B2F5S2>(s, raw, packed);
-}
-void WinogradB3F2TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<B3F2>(s, raw, packed);
-}
-void WinogradB4F3TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<F4x3>(s, raw, packed);
-}
-void WinogradB4F5TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<B4F5>(s, raw, packed);
-}
-void WinogradB6F3TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<F6x3>(s, raw, packed);
-}
-void WinogradB7F3TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  TransformWeights<B7F3>(s, raw, packed);
-}
-
-uint64_t WinogradB2F3ScratchSize(const ConvShape& s) { return ScratchSize<F2x3>(s, 0); }
-uint64_t WinogradB2F5ScratchSize(const ConvShape& s) { return ScratchSize<B2F5>(s, 144); }
-uint64_t WinogradB2F5S2ScratchSize(const ConvShape& s) { return ScratchSize<B2F5S2>(s, 392); }
-uint64_t WinogradB3F2ScratchSize(const ConvShape& s) { return ScratchSize<B3F2>(s, 160 * base::RoundUp(s.c, 4)); }
-uint64_t WinogradB4F3ScratchSize(const ConvShape& s) { return ScratchSize<F4x3>(s, SpareTile<F4x3>(s)); }
-uint64_t WinogradB4F5ScratchSize(const ConvShape& s) { return ScratchSize<B4F5>(s, 256); }
-uint64_t WinogradB6F3ScratchSize(const ConvShape& s) { return ScratchSize<F6x3>(s, SpareTile<F6x3>(s)); }
-uint64_t WinogradB7F3ScratchSize(const ConvShape& s) { return ScratchSize<B7F3>(s, SpareTile<B7F3>(s)); }
-
-int WinogradB2F3Run(const ConvShape& s, const ConvData& d) { return Run<F2x3>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB2F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<F2x3>(s, d, kZeroBorder, kRelu); }
-int WinogradB2F3RunReflect(const ConvShape& s, const ConvData& d) {
-  return Run<F2x3>(s, d, kMirroredBorder, kNoActivation);
-}
-int WinogradB2F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
-  return Run<F2x3>(s, d, kMirroredBorder, kRelu);
-}
-int WinogradB2F5Run(const ConvShape& s, const ConvData& d) { return Run<B2F5>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB2F5RunRelu(const ConvShape& s, const ConvData& d) { return Run<B2F5>(s, d, kZeroBorder, kRelu); }
-int WinogradB2F5S2Run(const ConvShape& s, const ConvData& d) { return Run<B2F5S2>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB2F5S2RunRelu(const ConvShape& s, const ConvData& d) { return Run<B2F5S2>(s, d, kZeroBorder, kRelu); }
-int WinogradB3F2Run(const ConvShape& s, const ConvData& d) { return Run<B3F2>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB3F2RunRelu(const ConvShape& s, const ConvData& d) { return Run<B3F2>(s, d, kZeroBorder, kRelu); }
-int WinogradB4F3Run(const ConvShape& s, const ConvData& d) { return Run<F4x3>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB4F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<F4x3>(s, d, kZeroBorder, kRelu); }
-int WinogradB4F3RunReflect(const ConvShape& s, const ConvData& d) {
-  return Run<F4x3>(s, d, kMirroredBorder, kNoActivation);
-}
-int WinogradB4F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
-  return Run<F4x3>(s, d, kMirroredBorder, kRelu);
-}
-int WinogradB4F5Run(const ConvShape& s, const ConvData& d) { return Run<B4F5>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB4F5RunRelu(const ConvShape& s, const ConvData& d) { return Run<B4F5>(s, d, kZeroBorder, kRelu); }
-int WinogradB6F3Run(const ConvShape& s, const ConvData& d) { return Run<F6x3>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB6F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<F6x3>(s, d, kZeroBorder, kRelu); }
-int WinogradB6F3RunReflect(const ConvShape& s, const ConvData& d) {
-  return Run<F6x3>(s, d, kMirroredBorder, kNoActivation);
-}
-int WinogradB6F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
-  return Run<F6x3>(s, d, kMirroredBorder, kRelu);
-}
-int WinogradB7F3Run(const ConvShape& s, const ConvData& d) { return Run<B7F3>(s, d, kZeroBorder, kNoActivation); }
-int WinogradB7F3RunRelu(const ConvShape& s, const ConvData& d) { return Run<B7F3>(s, d, kZeroBorder, kRelu); }
-int WinogradB7F3RunReflect(const ConvShape& s, const ConvData& d) {
-  return Run<B7F3>(s, d, kMirroredBorder, kNoActivation);
-}
-int WinogradB7F3RunReflectRelu(const ConvShape& s, const ConvData& d) {
-  return Run<B7F3>(s, d, kMirroredBorder, kRelu);
-}
+// Tuning words, place, alignment, dilation; fits, weight bytes, pack, scratch bytes; border word, runs.
+// clang-format off
+constexpr ConvMember
+    kConvWinogradB2F3 = {4, kArena, 128, kNone,
+                  Fits<F2x3>, WinogradB2F3WeightSize, WinogradB2F3TransformWeights, WinogradB2F3ScratchSize,
+                  kRead, {{WinogradB2F3Run, WinogradB2F3RunRelu}, {WinogradB2F3RunReflect, WinogradB2F3RunReflectRelu}}},
+    kConvWinogradB2F5 = {4, kHeap, 128, kNone,
+                  Fits<B2F5>, WinogradB2F5WeightSize, WinogradB2F5TransformWeights, WinogradB2F5ScratchSize,
+                  kUnread, {{WinogradB2F5Run, WinogradB2F5RunRelu}}},
+    kConvWinogradB2F5S2 = {4, kHeap, 128, kNone,
+                  Fits<B2F5S2>, WinogradB2F5S2WeightSize, WinogradB2F5S2TransformWeights, WinogradB2F5S2ScratchSize,
+                  kUnread, {{WinogradB2F5S2Run, WinogradB2F5S2RunRelu}}},
+    kConvWinogradB3F2 = {4, kArena, 128, kNone,
+                  Fits<B3F2>, WinogradB3F2WeightSize, WinogradB3F2TransformWeights, WinogradB3F2ScratchSize,
+                  kRead, {{WinogradB3F2Run, WinogradB3F2RunRelu}}},
+    kConvWinogradB4F3 = {4, kArena, 128, kNone,
+                  Fits<F4x3>, WinogradB4F3WeightSize, WinogradB4F3TransformWeights, WinogradB4F3ScratchSize,
+                  kRead, {{WinogradB4F3Run, WinogradB4F3RunRelu}, {WinogradB4F3RunReflect, WinogradB4F3RunReflectRelu}}},
+    kConvWinogradB4F5 = {4, kHeap, 128, kNone,
+                  Fits<B4F5>, WinogradB4F5WeightSize, WinogradB4F5TransformWeights, WinogradB4F5ScratchSize,
+                  kUnread, {{WinogradB4F5Run, WinogradB4F5RunRelu}}},
+    kConvWinogradB6F3 = {4, kArena, 128, kNone,
+                  Fits<F6x3>, WinogradB6F3WeightSize, WinogradB6F3TransformWeights, WinogradB6F3ScratchSize,
+                  kRead, {{WinogradB6F3Run, WinogradB6F3RunRelu}, {WinogradB6F3RunReflect, WinogradB6F3RunReflectRelu}}},
+    kConvWinogradB7F3 = {4, kArena, 128, kNone,
+                  Fits<B7F3>, WinogradB7F3WeightSize, WinogradB7F3TransformWeights, WinogradB7F3ScratchSize,
+                  kRead, {{WinogradB7F3Run, WinogradB7F3RunRelu}, {WinogradB7F3RunReflect, WinogradB7F3RunReflectRelu}}};
+// clang-format on
 
 }  // namespace vrk
