@@ -1,5 +1,5 @@
 // Every member of the convolution family against the plain definition.
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 #include <gtest/gtest.h>
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 #include "runtime/kernels/layout.h"
 
 namespace vrk {

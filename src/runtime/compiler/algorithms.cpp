@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "runtime/kernels/gemm_conv.h"
+#include "runtime/kernels/convolution/gemm_conv.h"
 
 namespace vrk {
 namespace {

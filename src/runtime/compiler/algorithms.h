@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "runtime/kernels/depthwise.h"
-#include "runtime/kernels/gemm_conv.h"
+#include "runtime/kernels/convolution/depthwise.h"
+#include "runtime/kernels/convolution/gemm_conv.h"
 #include "runtime/kernels/layout.h"
 
 namespace vrk {

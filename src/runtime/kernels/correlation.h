@@ -1,7 +1,7 @@
 // How well one map fits onto the places of another.
 #pragma once
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 #include "runtime/kernels/operator.h"
 
 namespace vrk {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kernels/panels.h"
-#include "runtime/kernels/tile_gemm.h"
+#include "runtime/kernels/convolution/tile_gemm.h"
 
 namespace vrk {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "runtime/kernels/group.h"
+#include "runtime/kernels/convolution/group.h"
 
 namespace vrk {
 namespace {

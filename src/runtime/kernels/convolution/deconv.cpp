@@ -1,13 +1,13 @@
-#include "runtime/kernels/deconv.h"
+#include "runtime/kernels/convolution/deconv.h"
 
 #include <arm_neon.h>
 
 #include <algorithm>
 
 #include "kernels/panels.h"
-#include "runtime/kernels/gemm_conv.h"
-#include "runtime/kernels/group.h"
-#include "runtime/kernels/tile_gemm.h"
+#include "runtime/kernels/convolution/gemm_conv.h"
+#include "runtime/kernels/convolution/group.h"
+#include "runtime/kernels/convolution/tile_gemm.h"
 
 namespace vrk {
 namespace {

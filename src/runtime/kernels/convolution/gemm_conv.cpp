@@ -1,4 +1,4 @@
-#include "runtime/kernels/gemm_conv.h"
+#include "runtime/kernels/convolution/gemm_conv.h"
 
 #include <arm_neon.h>
 
@@ -6,8 +6,8 @@
 #include <limits>
 
 #include "kernels/panels.h"
-#include "runtime/kernels/group.h"
-#include "runtime/kernels/tile_gemm.h"
+#include "runtime/kernels/convolution/group.h"
+#include "runtime/kernels/convolution/tile_gemm.h"
 
 namespace vrk {
 namespace {

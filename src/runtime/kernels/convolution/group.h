@@ -1,7 +1,7 @@
 // Grouped convolutions on blocked tensors. Each group is computed by itself, on whole blocks of four channels.
 #pragma once
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 

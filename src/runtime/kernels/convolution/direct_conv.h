@@ -2,7 +2,7 @@
 // channels of one kernel call and the rows and columns of an output tile. The Cto4c forms read plain tensors.
 #pragma once
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 

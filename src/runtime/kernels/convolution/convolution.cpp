@@ -1,11 +1,11 @@
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
-#include "runtime/kernels/deconv.h"
-#include "runtime/kernels/depthwise.h"
-#include "runtime/kernels/direct_conv.h"
-#include "runtime/kernels/gemm_conv.h"
-#include "runtime/kernels/gemm_direct.h"
-#include "runtime/kernels/tile_gemm_cto4c.h"
+#include "runtime/kernels/convolution/deconv.h"
+#include "runtime/kernels/convolution/depthwise.h"
+#include "runtime/kernels/convolution/direct_conv.h"
+#include "runtime/kernels/convolution/gemm_conv.h"
+#include "runtime/kernels/convolution/gemm_direct.h"
+#include "runtime/kernels/convolution/tile_gemm_cto4c.h"
 
 namespace vrk {
 

@@ -1,4 +1,4 @@
-#include "runtime/kernels/tile_gemm.h"
+#include "runtime/kernels/convolution/tile_gemm.h"
 
 #include <arm_neon.h>
 

@@ -6,7 +6,7 @@
 #include "kernels/small_gemm.h"
 #include "kernels/winograd/tile.h"
 #include "kernels/winograd/weights.h"
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 #include "runtime/kernels/window.h"
 
 namespace vrk {

@@ -1,4 +1,4 @@
-#include "runtime/kernels/group.h"
+#include "runtime/kernels/convolution/group.h"
 
 namespace vrk {
 

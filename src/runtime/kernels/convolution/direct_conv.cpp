@@ -1,4 +1,4 @@
-#include "runtime/kernels/direct_conv.h"
+#include "runtime/kernels/convolution/direct_conv.h"
 
 #include <arm_neon.h>
 
@@ -7,7 +7,7 @@
 #include "kernels/asm/armv8_kernels.h"
 #include "kernels/core_type.h"
 #include "kernels/panels.h"
-#include "runtime/kernels/group.h"
+#include "runtime/kernels/convolution/group.h"
 #include "runtime/kernels/window.h"
 
 namespace vrk {

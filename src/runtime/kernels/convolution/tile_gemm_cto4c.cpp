@@ -1,4 +1,4 @@
-#include "runtime/kernels/tile_gemm_cto4c.h"
+#include "runtime/kernels/convolution/tile_gemm_cto4c.h"
 
 #include <arm_neon.h>
 
@@ -6,7 +6,7 @@
 
 #include "kernels/asm/armv8_kernels.h"
 #include "kernels/panels.h"
-#include "runtime/kernels/group.h"
+#include "runtime/kernels/convolution/group.h"
 #include "runtime/kernels/window.h"
 
 namespace vrk {

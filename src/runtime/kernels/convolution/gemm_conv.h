@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 

@@ -1,4 +1,4 @@
-#include "runtime/kernels/depthwise.h"
+#include "runtime/kernels/convolution/depthwise.h"
 
 #include <arm_neon.h>
 

@@ -2,7 +2,7 @@
 // and the contributions are added up where they belong.
 #pragma once
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 

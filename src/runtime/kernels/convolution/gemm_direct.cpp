@@ -1,7 +1,7 @@
-#include "runtime/kernels/gemm_direct.h"
+#include "runtime/kernels/convolution/gemm_direct.h"
 
 #include "kernels/panels.h"
-#include "runtime/kernels/tile_gemm.h"
+#include "runtime/kernels/convolution/tile_gemm.h"
 
 namespace vrk {
 namespace {

@@ -1,7 +1,7 @@
 // 1 x 1 convolution at stride 1 without padding: a matrix product on the tensors as they lie, without scratch.
 #pragma once
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 

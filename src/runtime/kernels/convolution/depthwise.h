@@ -1,7 +1,7 @@
 // Depthwise convolution: every channel has a filter of its own. Blocked tensors, zeros around them.
 #pragma once
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 

@@ -2,7 +2,7 @@
 // columns of a block, and a number of channels that is not read.
 #pragma once
 
-#include "runtime/kernels/convolution.h"
+#include "runtime/kernels/convolution/convolution.h"
 
 namespace vrk {
 
