@@ -63,11 +63,12 @@ void ReshapeNc4hw4(const ReshapeWords&, const RuntimeTensor& in, float* scratch,
 }
 
 void TileForward(const TileWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
-  Rearrange(in, out, [&, axis = words.axis](int64_t n, int64_t c, int64_t y, int64_t x) {
+  const auto source = [&, axis = words.axis](int64_t n, int64_t c, int64_t y, int64_t x) {
     Dims from{n, c, y, x};
     from[axis] %= in.dims[axis];
     return from;
-  });
+  };
+  words.axis == 1 ? Rearrange(in, out, source) : Rearrange<4>(in, out, source);
 }
 
 template <>

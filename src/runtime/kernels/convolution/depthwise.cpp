@@ -49,7 +49,8 @@ int64_t LeadingZeros(const ConvShape& s, const float* taps) {
 
 // Any filter, on a plane that holds its border.
 template <bool kRelu>
-void Generic(const ConvShape& s, const float* in, int64_t in_width, const float* taps, const float* bias, float* out) {
+void DepthwiseRowsGeneric(const ConvShape& s, const float* in, int64_t in_width, const float* taps, const float* bias,
+                          float* out) {
   const auto pixels = [&]<int kCols>(const float* window) {
     float32x4_t sum[kCols];
     for (float32x4_t& v : sum) v = vld1q_f32(bias);
@@ -103,7 +104,7 @@ void Block(const ConvShape& s, const float* in, const Filter& f, const float* bi
   for (const Kernel& k : kKernels)
     if (f.Is(s, k.size, k.stride) && s.out_h >= k.min_rows && s.out_w >= k.min_cols)
       return k.run[kRelu](in, s.out_h, s.out_w, in_width, s.out_w, f.taps, bias, out, flags);
-  Generic<kRelu>(s, in, in_width, f.taps, bias, out);
+  DepthwiseRowsGeneric<kRelu>(s, in, in_width, f.taps, bias, out);
 }
 
 template <bool kRelu>
