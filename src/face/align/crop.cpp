@@ -157,15 +157,15 @@ bool IsFinite(const CropTransformPair& pair) {
   return finite(pair.image_to_crop) && finite(pair.crop_to_image);
 }
 
-CropTransformPair TurnedSquare(Point_<float> centre, float side, float degrees, int width) {
+CropTransformPair TurnedSquare(Point_<float> centre, float side, float degrees, int width, Point_<float> shift) {
   CropTransformPair pair;
   const float angle = static_cast<float>(static_cast<double>(degrees) * std::numbers::pi / 180);
   const float middle[2] = {centre.x, centre.y};
   imgbase::MakeRotationMatrices(middle, pair.image_to_crop, pair.crop_to_image, angle,
                                 static_cast<float>(width) / side);
   const float half = static_cast<float>(width / 2);
-  pair.image_to_crop[2] += half - centre.x;
-  pair.image_to_crop[5] += half - centre.y;
+  pair.image_to_crop[2] += half - centre.x + shift.x;
+  pair.image_to_crop[5] += half - centre.y + shift.y;
   return CropTransform(pair.image_to_crop);
 }
 
@@ -297,7 +297,7 @@ template <class T>
 std::unique_ptr<float[]> kvsdk::CropFacePatches(const CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
                                                 const std::vector<float>& degrees, int input_w, int input_h,
                                                 int input_c, CropTransformPair* transforms, const InputSettings& input,
-                                                float ratio) {
+                                                float ratio, Point_<float> shift) {
   base::Assert(rects.size() == degrees.size(), "rects.size() == degrees.size()");
   base::Assert(input_w == input_h, "input_w == input_h");
   const auto cut = [&](size_t i, CImageRef<T>& patch) {
@@ -305,7 +305,7 @@ std::unique_ptr<float[]> kvsdk::CropFacePatches(const CImageRef<T>& image, const
     const auto middle = [](int a, int b) { return static_cast<float>(int64_t{a} + b) * 0.5f; };
     const int64_t side = std::max<int64_t>({int64_t{b} - t, int64_t{r} - l, 1});
     transforms[i] = TurnedSquare({middle(l, r), middle(t, b)}, static_cast<float>(side) * std::fma(2.f, ratio, 1.f),
-                                 degrees[i], input_w);
+                                 degrees[i], input_w, shift);
     Warp(image, patch, transforms[i], input.interpolate);
   };
   return FillBatch<T>(rects.size(), input_w, input_h, input_c, input, cut);
@@ -332,9 +332,9 @@ void WarpPerspective_Align(const CImageRef<T>& image, const std::vector<CropTran
   template std::unique_ptr<float[]> fast_align_getZscore_batch_deep<T>(                                                \
       const CImageRef<T>&, const std::vector<cv_rect_t>&, int, int, int, CropTransformPair*, int,                      \
       const InputSettings&, float);                                                                                    \
-  template std::unique_ptr<float[]> kvsdk::CropFacePatches<T>(const CImageRef<T>&, const std::vector<cv_rect_t>&,      \
-                                                              const std::vector<float>&, int, int, int,                \
-                                                              CropTransformPair*, const InputSettings&, float);        \
+  template std::unique_ptr<float[]> kvsdk::CropFacePatches<T>(                                                         \
+      const CImageRef<T>&, const std::vector<cv_rect_t>&, const std::vector<float>&, int, int, int,                    \
+      CropTransformPair*, const InputSettings&, float, Point_<float>);                                                 \
   template void WarpPerspective_Align<T>(const CImageRef<T>&, const std::vector<CropTransformPair>&, int, int, int,    \
                                          const InputSettings&, float*);
 

@@ -50,8 +50,10 @@ imgbase::FaceBox Widen(const cv_rect_t& rect, float ratio);
 imgbase::CropTransformPair CropTransform(const float image_to_crop[9]);
 bool IsFinite(const imgbase::CropTransformPair& pair);
 
-// A square of `side` pixels around the centre, turned by `degrees`, onto a crop of `width` pixels.
-imgbase::CropTransformPair TurnedSquare(imgbase::Point_<float> centre, float side, float degrees, int width);
+// A square of `side` pixels around the centre, turned by `degrees`, onto a crop of `width` pixels. The centre comes to
+// lie `shift` pixels of the crop off its middle.
+imgbase::CropTransformPair TurnedSquare(imgbase::Point_<float> centre, float side, float degrees, int width,
+                                        imgbase::Point_<float> shift = {0, 0});
 
 // ---- Crops ----
 
@@ -79,12 +81,13 @@ std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const imgbase::CImageRe
 
 namespace kvsdk {
 
-// Squares over the longer side of each box, widened by `ratio` of it on every side, each turned by its own angle.
+// Squares over the longer side of each box, widened by `ratio` of it on every side, each turned by its own angle. For
+// `shift` see TurnedSquare.
 template <class T>
 std::unique_ptr<float[]> CropFacePatches(const imgbase::CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
                                          const std::vector<float>& degrees, int input_w, int input_h, int input_c,
                                          imgbase::CropTransformPair* transforms, const InputSettings& input,
-                                         float ratio);
+                                         float ratio, imgbase::Point_<float> shift = {0, 0});
 
 }  // namespace kvsdk
 

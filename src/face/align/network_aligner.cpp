@@ -88,12 +88,22 @@ void NetworkAligner::Align(const cv_image_t* image, landmarks_result** results, 
   });
 }
 
+// Landmarks don't cover the forehead, so their middle lies below that of the face.
+imgbase::Point_<float> NetworkAligner::MeanShift() const {
+  if (mean_pose_.empty()) return {0, 0};
+  const auto [left, right] = std::ranges::minmax(mean_pose_, {}, &imgbase::Point_<float>::x);
+  const auto [top, bottom] = std::ranges::minmax(mean_pose_, {}, &imgbase::Point_<float>::y);
+  return {(left.x + right.x - static_cast<float>(width_)) / 2, (top.y + bottom.y - static_cast<float>(height_)) / 2};
+}
+
+// A box around landmarks comes to lie in its crop where the mean pose does. With the box in the middle the network
+// would see every face too high, answer too low, and drift off a face whose next box comes from this answer.
 void NetworkAligner::AlignRotatedRects(const cv_image_t* image, const std::vector<cv_rect_t>& rects,
                                        const std::vector<float>& degrees, landmarks_result** results) {
   Require(rects.size() == degrees.size(), "rects.size() == degrees.size()", CV_E_INVALID_ARGUMENT);
   Require(width_ == height_, "input_w == input_h", CV_E_OPERATION_FAILED);
   Run(image, static_cast<int>(rects.size()), results, Transforms(rects.size()), [&](const auto& view, auto* pairs) {
-    return CropFacePatches(view, rects, degrees, width_, height_, channels_, pairs, input_, crop_ratio_);
+    return CropFacePatches(view, rects, degrees, width_, height_, channels_, pairs, input_, crop_ratio_, MeanShift());
   });
 }
 

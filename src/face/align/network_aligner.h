@@ -43,6 +43,8 @@ class NetworkAligner : public AlignerBase {
   float transform_threshold_ = 0.02f;
 
  private:
+  imgbase::Point_<float> MeanShift() const;  // from the middle of the crop to that of the mean pose
+
   template <class Crop>
   void Run(const cv_image_t* image, int count, landmarks_result** results, Transforms transforms, Crop crop);
 };

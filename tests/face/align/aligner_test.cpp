@@ -78,6 +78,12 @@ TEST(AlignerOcclusion, FacesByRectangle) {
   aligner.AlignRotatedRects(&frame.image, {{10, 20, 42, 40}}, {90}, pointers);
   EXPECT_NEAR(faces[0].points[0].x, 26 - 3 * (4 - 8), 1e-3);
   EXPECT_NEAR(faces[0].points[0].y, 30 + 3 * (4 - 8), 1e-3);
+
+  // The middle of the box goes where the mean pose has its middle.
+  AlignerOcclusion lower(*world.Package(std::string(kHeads) + R"(,"mean_pose":[[4,6],[12,6],[8,14]])"), 0);
+  lower.AlignRotatedRects(&frame.image, {{10, 20, 42, 40}}, {0}, pointers);
+  EXPECT_NEAR(faces[0].points[0].x, 26 + 3 * (4 - 8), 1e-3);
+  EXPECT_NEAR(faces[0].points[0].y, 30 + 3 * (4 - 10), 1e-3);
 }
 
 TEST(AlignerOcclusion, StillFaceKeepsItsCrop) {

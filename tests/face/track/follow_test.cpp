@@ -34,8 +34,10 @@ TEST(FollowedFace, KeepsItsIdentityUntilItLeaves) {
   found.rect = {123, 67, 210, 151};
   ASSERT_EQ(tracker->AddTargets(&photo.image, &found, 1, 1, &photo.image, 0, 1, nullptr), 1);
 
+  tracker->Track(&photo.image);  // settles on its landmarks
+
   std::vector<Point3f> still;
-  for (const View& view : {first, first, View{85, 40, 100}, View{95, 30, 106}, View{105, 35, 112}}) {
+  for (const View& view : {first, first, View{85, 40, 100}, View{105, 25, 110}, View{130, 15, 125}}) {
     const Photo frame = view.Show();
     tracker->Track(&frame.image);
     ASSERT_EQ(tracker->GetTargetCount(), 1u) << view.left;
