@@ -29,6 +29,13 @@ extern "C" {
 
 #define CV_FACE_API __attribute__((visibility("default")))
 
+/* In C++ the enumerations have the type that C gives them, so that every value may arrive. */
+#ifdef __cplusplus
+#define CV_FACE_ENUM : uint32_t
+#else
+#define CV_FACE_ENUM
+#endif
+
 /* ---- Results ---------------------------------------------------------------------------------------------------- */
 
 /* Every function that can fail returns one of these. Out-parameters mean something only after CV_OK. Models can answer
@@ -53,7 +60,7 @@ typedef void* cv_handle_t;
 /* ---- Images ----------------------------------------------------------------------------------------------------- */
 
 /* Names give the order of the bytes in memory. */
-typedef enum cv_pixel_format {
+typedef enum cv_pixel_format CV_FACE_ENUM {
   CV_PIX_FMT_GRAY8 = 0,
   CV_PIX_FMT_YUV420P = 1,  /* Y plane, then U, then V at half width and height; rows must be packed */
   CV_PIX_FMT_NV12 = 2,     /* Y plane, then interleaved U, V */
@@ -72,10 +79,10 @@ typedef enum cv_pixel_format {
   CV_PIX_FMT_UYVY = 14
 } cv_pixel_format;
 
-typedef enum cv_device_t { CV_DEVICE_CPU = 0, CV_DEVICE_CUDA = 1, CV_DEVICE_OCL = 2 } cv_device_t;
+typedef enum cv_device_t CV_FACE_ENUM { CV_DEVICE_CPU = 0, CV_DEVICE_CUDA = 1, CV_DEVICE_OCL = 2 } cv_device_t;
 
 /* How far the picture must be turned clockwise on the screen until faces stand upright. */
-typedef enum cv_orientation {
+typedef enum cv_orientation CV_FACE_ENUM {
   CV_ORIENTATION_0 = 1,
   CV_ORIENTATION_90 = 2,
   CV_ORIENTATION_180 = 4,

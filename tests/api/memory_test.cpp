@@ -23,6 +23,13 @@ void* operator new(size_t size) {
   ++living;
   return block;
 }
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  try {
+    return operator new(size);
+  } catch (...) {
+    return nullptr;
+  }
+}
 void operator delete(void* block) noexcept {
   if (block) --living;
   std::free(block);
