@@ -11,6 +11,7 @@
 #include "face/track/sampling.h"
 #include "face/track/tracker_based_aligner.h"
 #include "face/track/tracker_facial.h"
+#include "face/track/tracker_universal.h"
 
 namespace kvsdk {
 namespace {
@@ -181,7 +182,6 @@ constexpr Setting<FacialTracker> kFacialSettings[] = {
     {16, 0, 1, false, SetAligner<16>, GetAligner<16>},
 };
 
-using UniversalTracker = TrackerAbstract<track_state>;
 constexpr Setting<UniversalTracker> kUniversalSettings[] = {
     {15, INT_MIN, INT_MAX, false,
      [](auto& tracker, int& value) {
@@ -381,6 +381,24 @@ int cv_common_tracking_template_facial_create_from_path(const char* aligner_path
                                                         FaceDetector* detector, uint32_t flags, FacialTracker** out) {
   return FromPaths<2>({aligner_path, template_path}, [&](const auto& packages) {
     return cv_common_tracking_template_facial_create(packages[0].get(), packages[1].get(), detector, flags, out);
+  });
+}
+
+int cv_common_tracking_template_universal_create(protector::ModelLoader* pose_model,
+                                                 protector::ModelLoader* refine_model,
+                                                 protector::ModelLoader* template_model, FaceDetector* detector,
+                                                 uint32_t flags, UniversalTracker** out) {
+  if (!pose_model || !refine_model || !template_model || !detector || !out) return CV_E_INVALID_ARGUMENT;
+  return Create(kvsdk::TrackerTemplateUniversalFactory(pose_model, refine_model, template_model), detector, nullptr,
+                flags, out);
+}
+
+int cv_common_tracking_template_universal_create_from_path(const char* pose_path, const char* refine_path,
+                                                           const char* template_path, FaceDetector* detector,
+                                                           uint32_t flags, UniversalTracker** out) {
+  return FromPaths<3>({pose_path, refine_path, template_path}, [&](const auto& packages) {
+    return cv_common_tracking_template_universal_create(packages[0].get(), packages[1].get(), packages[2].get(),
+                                                        detector, flags, out);
   });
 }
 

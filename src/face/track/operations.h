@@ -80,6 +80,7 @@ struct TrackerOperations {
 }  // namespace kvsdk
 
 using FacialTracker = kvsdk::TrackerAbstract<kvsdk::template_facial_result>;
+using UniversalTracker = kvsdk::TrackerAbstract<kvsdk::track_state>;
 
 // From opened packages, which are not needed afterwards, and a detector, which is. `flags` are those of
 // cv_face_create_tracker. The boxes of a second detector judge the faces of the first.
@@ -92,6 +93,13 @@ int cv_common_tracking_template_liveness_facial_create(protector::ModelLoader* a
                                                        FacialTracker** out);
 int cv_common_tracking_template_facial_create_from_path(const char* aligner_path, const char* template_path,
                                                         FaceDetector* detector, uint32_t flags, FacialTracker** out);
+int cv_common_tracking_template_universal_create(protector::ModelLoader* pose_model,
+                                                 protector::ModelLoader* refine_model,
+                                                 protector::ModelLoader* template_model, FaceDetector* detector,
+                                                 uint32_t flags, UniversalTracker** out);
+int cv_common_tracking_template_universal_create_from_path(const char* pose_path, const char* refine_path,
+                                                           const char* template_path, FaceDetector* detector,
+                                                           uint32_t flags, UniversalTracker** out);
 
 // Of any kind.
 void cv_common_tracking_compact_destroy(kvsdk::FrameTracker* tracker);

@@ -246,3 +246,17 @@ TEST(TrackerOperations, Settings) {
                                       {0, 7, 1, -1, 0, 0},
                                   });
 }
+
+TEST(TrackerOperations, PackagesThatDoNotServeMakeNoTracker) {
+  Package matching;
+  ASSERT_EQ(matching.Open(protector::kTemplatePackage), 0);
+  Detector detector;
+  FacialTracker* facial = nullptr;
+  EXPECT_EQ(cv_common_tracking_template_facial_create(matching.get(), matching.get(), &detector, 0, &facial), -8);
+  EXPECT_EQ(facial, nullptr);
+  UniversalTracker* universal = nullptr;
+  const auto create = cv_common_tracking_template_universal_create;
+  EXPECT_EQ(create(matching.get(), matching.get(), matching.get(), &detector, 0, &universal), -8);
+  EXPECT_EQ(create(matching.get(), matching.get(), matching.get(), nullptr, 0, &universal), -1);
+  EXPECT_EQ(universal, nullptr);
+}

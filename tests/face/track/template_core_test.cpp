@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "face/track/template_net.h"
+#include "face/track/follower_world.h"
 
 using namespace kvsdk;
 using testing::ElementsAre;
@@ -23,8 +23,6 @@ struct GrayImage {
   std::vector<uint8_t> pixels;
   cv_image_t image{};
 };
-
-std::vector<int> Edges(const cv_rect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
 
 // An answer with one foreground score that stands out: that of cell `index`.
 Blobs OneCell(int faces, int cells, std::function<int(int face)> index, const Blobs& before = {}) {
@@ -58,7 +56,8 @@ TEST(TemplateCore, SettingsThatCannotWorkAreRefused) {
       {R"(,"has_rotate":true,"rotate_cls_threshold":0.5)", 0},
       {R"(,"ratios":[])", 0},
   };
-  for (const auto& [more, code] : cases) EXPECT_EQ(CodeOf([&] { PlayedCore(more, 127, 255, nullptr); }), code) << more;
+  for (const auto& row : cases)
+    EXPECT_EQ(CodeOf([&] { PlayedCore(row.more, 127, 255, nullptr); }), row.code) << row.more;
 }
 
 TEST(TemplateCore, AnchorsHaveTheShapesOfTheRatios) {

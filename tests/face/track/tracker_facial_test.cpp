@@ -4,15 +4,13 @@
 
 #include <cmath>
 
-#include "face/track/template_net.h"
+#include "face/track/follower_world.h"
 
 using namespace kvsdk;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
-
-std::vector<int> Edges(const cv_rect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
 
 // Puts four landmarks into the corners of each box. Scores go by the left edge of the box.
 class FakeAligner : public AlignerBase {
@@ -43,40 +41,13 @@ class FakeAligner : public AlignerBase {
   int points_count = 4;
 };
 
-// A tracker whose faces all go `cells` cells to the right in each frame; a cell is a quarter of a face of 20 pixels.
-struct World {
-  explicit World(const std::string& more = "") {
+struct World : FollowerWorld<TrackerTemplateFacial> {
+  World() {
     auto played = std::make_unique<FakeAligner>();
     aligner = played.get();
-    auto core = PlayedCore(R"(,"total_stride":1,"score_size":31)" + more, 15, 31, [this](int faces, auto, auto&) {
-      ++runs;
-      std::vector<float> scores(2 * 961 * faces);
-      for (int i = 0; i < faces; ++i) scores[(2 * i + 1) * 961 + 15 * 31 + 15 + cells] = 9;
-      return FakeNet::Blobs{Blob({faces, 2 * 961, 1, 1}, scores), Blob({faces, 4 * 961, 1, 1})};
-    });
-    tracker = std::make_unique<TrackerTemplateFacial>(std::move(played), std::move(core));
-    frame.data = pixels.data();
-    frame.width = frame.stride = 640;
-    frame.height = 480;
+    tracker = std::make_unique<TrackerTemplateFacial>(std::move(played), MakeCore());
   }
-
-  int Add(std::vector<cv_rect_t> boxes, int limit = -1) {
-    std::vector<cv_detection_result_t> detections(boxes.size());
-    for (size_t i = 0; i < boxes.size(); ++i) detections[i].rect = boxes[i];
-    return tracker->AddTargets(&frame, detections.data(), static_cast<int>(boxes.size()), limit, &frame, 0, 1, nullptr);
-  }
-  std::vector<uint64_t> Ids() {
-    std::vector<uint64_t> ids;
-    for (const auto& target : tracker->GetTargets()) ids.push_back(target.id);
-    return ids;
-  }
-  std::vector<int> Face(int i) { return Edges(tracker->GetTargets()[i].detection.rect); }
-
-  std::vector<uint8_t> pixels = std::vector<uint8_t>(640 * 480, 100);
-  cv_image_t frame{};
   FakeAligner* aligner;
-  int cells = 0, runs = 0;
-  std::unique_ptr<TrackerTemplateFacial> tracker;
 };
 
 }  // namespace
@@ -133,7 +104,7 @@ TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
   ASSERT_EQ(world.Add({{100, 100, 120, 120}, {300, 300, 320, 320}}), 2);
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
-  world.cells = 5;  // of 41 / 15 pixels
+  world.cells = 5;
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Face(0), ElementsAre(114, 100, 134, 120));
   EXPECT_THAT(world.Face(1), ElementsAre(314, 300, 334, 320));
