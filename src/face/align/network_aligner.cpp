@@ -79,7 +79,7 @@ void NetworkAligner::Align(const cv_image_t* image, landmarks_result** results, 
   std::vector<std::vector<Point3f>> previous(count);
   Transforms transforms(count);
   for (int i = 0; i < count; ++i) {
-    previous[i].swap(results[i]->points);
+    previous[i] = results[i]->points;
     transforms[i] = PreviousTransform(*results[i]);
   }
   Run(image, count, results, std::move(transforms), [&](const auto& view, auto* pairs) {

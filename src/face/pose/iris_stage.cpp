@@ -24,8 +24,7 @@ bool AlignmentLandmarkIris::Init(protector::ModelLoader& package) {
 
 std::optional<AlignmentLandmarkBase::PartRegion> AlignmentLandmarkIris::GetPartRegion(int item,
                                                                                       const Points& face) const {
-  // For each eye: its centre, the end of its brow that is nearer to the nose, the same of the other eye, a point of the
-  // brow above.
+  // For each eye: its centre, its corner at the nose, the same of the other eye, a point of the brow above.
   constexpr int kPoints[2][4] = {{74, 55, 58, 35}, {77, 58, 55, 40}};
   const auto& [middle, near, far, above] = kPoints[item];
   const imgbase::Point_<float> centre = face[middle];

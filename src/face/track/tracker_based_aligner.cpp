@@ -7,6 +7,7 @@
 #include "face/common/detection_image.h"
 
 namespace kvsdk {
+
 TrackerBasedAligner::TrackerBasedAligner(std::shared_ptr<AlignerBase> aligner)
     : aligner_(std::move(aligner)), threshold_(aligner_->GetAlignThreshold()) {}
 

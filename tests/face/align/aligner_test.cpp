@@ -153,6 +153,13 @@ TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   EXPECT_EQ(align(CV_PIX_FMT_BGR888, 100, 0), -1);
   EXPECT_EQ(align(CV_PIX_FMT_BGR888, 192, 45), -1);
 
+  // The landmarks survive, so that the next frame can start from them.
+  face.points = {{20, 20, 0}, {36, 20, 0}, {28, 36, 0}};
+  Frame chroma(CV_PIX_FMT_NV21, {1});
+  EXPECT_EQ(CodeOf([&] { aligner.Align(&chroma.image, &pointer, 1); }), -6);
+  ASSERT_EQ(face.points.size(), 3u);
+  EXPECT_EQ(face.points[1].x, 36);
+
   // A network with an output more than the settings say, and one that fails.
   AlignerOcclusion mismatched(*world.Package(R"(,"has_score":true)"), 0);
   Frame frame(CV_PIX_FMT_GRAY8, {1});
