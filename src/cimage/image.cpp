@@ -31,8 +31,6 @@ int64_t ImageBytes(uint32_t format, int64_t stride, int height) {
   return IsSubsampled(format) ? stride * height / 2 * 3 : stride * height;
 }
 
-int CountOf(const cv_image_t& image) { return image.count == 0 ? 1 : image.count; }
-
 }  // namespace
 
 int64_t RowStride(const cv_image_t& image) {
@@ -49,7 +47,7 @@ int ExamineImage(const cv_image_t* image) {
   if (row > kMaxBytes || ImageBytes(image->pixel_format, RowStride(*image), image->height) > kMaxBytes) {
     return CV_E_OUT_OF_MEMORY;
   }
-  for (int i = 0; image->image_pointers && i < CountOf(*image); ++i) {
+  for (int i = 0; image->image_pointers && i < CountOf(image); ++i) {
     if (!cv_image_get_data(image, i)) return CV_E_INVALID_ARGUMENT;
   }
   return CV_OK;
@@ -119,10 +117,10 @@ sdk_cv::IMat cv_image_to_imat(const cv_image_t* image) {
   const sdk_cv::DimArray steps{static_cast<int>(ImageBytes(image->pixel_format, stride, image->height)), stride,
                                sdk_cv::PixelSize(format), sdk_cv::ElementSize(sdk_cv::InfoOf(format).element)};
   if (!image->image_pointers) {
-    return sdk_cv::IMat(device, CountOf(*image), image->height, image->width, format, image->data, steps);
+    return sdk_cv::IMat(device, CountOf(image), image->height, image->width, format, image->data, steps);
   }
   auto** first = static_cast<void**>(image->data);
-  const std::vector<void*> planes(first, first + CountOf(*image));
+  const std::vector<void*> planes(first, first + CountOf(image));
   return sdk_cv::IMat(device, image->height, image->width, format, planes, {}, steps);
 }
 

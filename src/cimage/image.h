@@ -32,6 +32,7 @@ struct ImageDeleter {
 using ImagePtr = std::unique_ptr<cv_image_t, ImageDeleter>;
 
 int64_t RowStride(const cv_image_t& image);  // bytes from row to row
+inline int CountOf(const cv_image_t* image) { return image->count == 0 ? 1 : image->count; }
 // First byte of image `index` of a batch. Stride 0 means packed rows, here and everywhere in this file.
 uint8_t* cv_image_get_data(const cv_image_t* image, int index);
 

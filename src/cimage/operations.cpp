@@ -29,8 +29,6 @@ bool IsPackedPairs(const cv_image_t* image) {
   return image->pixel_format == CV_PIX_FMT_YUYV || image->pixel_format == CV_PIX_FMT_UYVY;
 }
 
-int CountOf(const cv_image_t* image) { return image->count == 0 ? 1 : image->count; }
-
 // Turns what `body` throws into a code.
 template <class Body>
 int Run(Body body) {

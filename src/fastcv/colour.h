@@ -14,7 +14,6 @@ namespace QMT::fastcv {
 
 // How the sizes of two headers have to fit. Of a YUV image and a colour image, the colour image has the fewer rows.
 using SizeRule = bool (*)(const Mat& src, const Mat& dst);
-bool SameSize(const Mat& src, const Mat& dst);
 bool ColourToNv(const Mat& src, const Mat& dst);
 bool NvToColour(const Mat& src, const Mat& dst);
 bool ColourToI420(const Mat& src, const Mat& dst);

@@ -32,7 +32,6 @@ bool HoldsColour(const Mat& colour, int channels) {
 
 }  // namespace
 
-bool SameSize(const Mat& src, const Mat& dst) { return src.cols == dst.cols && src.rows == dst.rows; }
 bool ColourToNv(const Mat& src, const Mat& dst) { return NvFits(src, dst); }
 bool NvToColour(const Mat& src, const Mat& dst) { return NvFits(dst, src); }
 bool ColourToI420(const Mat& src, const Mat& dst) { return I420Fits(src, dst); }

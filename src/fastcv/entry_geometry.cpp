@@ -35,8 +35,6 @@ bool HoldsPixels(const Mat& image) {
   return HoldsRow<T>(image, int64_t{C} * image.cols);
 }
 
-bool SameSize(const Mat& a, const Mat& b) { return a.rows == b.rows && a.cols == b.cols; }
-
 // A source without pixels fills only an output without pixels.
 bool CanFill(const Mat& src, const Mat& dst) { return (src.rows > 0 && src.cols > 0) || dst.rows < 1 || dst.cols < 1; }
 
@@ -143,12 +141,13 @@ Status ResizeI420(PlaneKernels kernels, const Mat& srcY, const Mat& srcU, const 
 }
 
 // The planes of a YUV image under one header. Those of I420 lie packed after the luma rows.
-int LumaRows(const Mat& image) { return static_cast<int>(int64_t{image.rows} * 2 / 3); }
-uint8_t* Chroma(const Mat& image) { return image.data + image.step * LumaRows(image); }
-Mat Luma(const Mat& image) { return {LumaRows(image), image.cols, 1, 1, image.data, image.step}; }
-Mat ChromaPairs(const Mat& image) { return {LumaRows(image) / 2, image.cols / 2, 2, 1, Chroma(image), image.step}; }
+uint8_t* Chroma(const Mat& image) { return image.data + image.step * LumaRows(image.rows); }
+Mat Luma(const Mat& image) { return {LumaRows(image.rows), image.cols, 1, 1, image.data, image.step}; }
+Mat ChromaPairs(const Mat& image) {
+  return {LumaRows(image.rows) / 2, image.cols / 2, 2, 1, Chroma(image), image.step};
+}
 Mat ChromaPlane(const Mat& image, int plane) {
-  const int rows = LumaRows(image) / 2, cols = image.cols / 2;
+  const int rows = LumaRows(image.rows) / 2, cols = image.cols / 2;
   return {rows, cols, 1, 1, Chroma(image) + size_t(plane) * rows * cols};
 }
 
@@ -175,7 +174,7 @@ Status ResizeI420(PlaneKernels kernels, const Mat& src, const Mat* dst) {
 Status RotateYuv(const Mat& src, const Mat* dst, float angle, int layout) {
   if (!dst) return kNullPointer;
   if (const Status status = TestHeadersThenData({&src, dst})) return status;
-  const int degree = QuarterTurn(angle, LumaRows(src), src.cols, LumaRows(*dst), dst->cols);
+  const int degree = QuarterTurn(angle, LumaRows(src.rows), src.cols, LumaRows(dst->rows), dst->cols);
   if (!degree || !HoldsPixels<uint8_t, 1>(src) || !HoldsPixels<uint8_t, 1>(*dst)) return kInvalidArgument;
   return Run(armRotateNx90degree_YUV420<uint8_t>, src, *dst, degree, layout);
 }
@@ -195,45 +194,22 @@ Status ResizeArea(const Mat& src, const Mat& dst) {
   return Resize<C>(armResizeArea<Tin, Cin, Tout, Cout, C>, src, dst);
 }
 
-Status ResizeLinear_NV12(const Mat& src, const Mat* dst) { return ResizeNv(kLinear, src, dst); }
-Status ResizeLinear_NV21(const Mat& src, const Mat* dst) { return ResizeNv(kLinear, src, dst); }
-Status ResizeLinear_I420(const Mat& src, const Mat* dst) { return ResizeI420(kLinear, src, dst); }
-Status ResizeNearestPoint_NV12(const Mat& src, const Mat* dst) { return ResizeNv(kNearestPoint, src, dst); }
-Status ResizeNearestPoint_NV21(const Mat& src, const Mat* dst) { return ResizeNv(kNearestPoint, src, dst); }
-Status ResizeNearestPoint_I420(const Mat& src, const Mat* dst) { return ResizeI420(kNearestPoint, src, dst); }
-Status ResizeArea_NV12(const Mat& src, const Mat* dst) { return ResizeNv(kArea, src, dst); }
-Status ResizeArea_NV21(const Mat& src, const Mat* dst) { return ResizeNv(kArea, src, dst); }
-Status ResizeArea_I420(const Mat& src, const Mat* dst) { return ResizeI420(kArea, src, dst); }
-Status ResizeLinear_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
-  return ResizeNv(kLinear, srcY, srcUV, dstY, dstUV);
-}
-Status ResizeLinear_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
-  return ResizeNv(kLinear, srcY, srcUV, dstY, dstUV);
-}
-Status ResizeNearestPoint_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
-  return ResizeNv(kNearestPoint, srcY, srcUV, dstY, dstUV);
-}
-Status ResizeNearestPoint_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
-  return ResizeNv(kNearestPoint, srcY, srcUV, dstY, dstUV);
-}
-Status ResizeArea_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
-  return ResizeNv(kArea, srcY, srcUV, dstY, dstUV);
-}
-Status ResizeArea_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {
-  return ResizeNv(kArea, srcY, srcUV, dstY, dstUV);
-}
-Status ResizeLinear_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
-                         const Mat* dstV) {
-  return ResizeI420(kLinear, srcY, srcU, srcV, dstY, dstU, dstV);
-}
-Status ResizeNearestPoint_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
-                               const Mat* dstV) {
-  return ResizeI420(kNearestPoint, srcY, srcU, srcV, dstY, dstU, dstV);
-}
-Status ResizeArea_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
-                       const Mat* dstV) {
-  return ResizeI420(kArea, srcY, srcU, srcV, dstY, dstU, dstV);
-}
+#define RESIZE_YUV(nv12, nv21, i420, kernels)                                                                         \
+  Status nv12(const Mat& src, const Mat* dst) { return ResizeNv(kernels, src, dst); }                                 \
+  Status nv21(const Mat& src, const Mat* dst) { return nv12(src, dst); }                                              \
+  Status i420(const Mat& src, const Mat* dst) { return ResizeI420(kernels, src, dst); }                               \
+  Status nv12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {                                 \
+    return ResizeNv(kernels, srcY, srcUV, dstY, dstUV);                                                               \
+  }                                                                                                                   \
+  Status nv21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV) {                                 \
+    return nv12(srcY, srcUV, dstY, dstUV);                                                                            \
+  }                                                                                                                   \
+  Status i420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU, const Mat* dstV) { \
+    return ResizeI420(kernels, srcY, srcU, srcV, dstY, dstU, dstV);                                                   \
+  }
+RESIZE_YUV(ResizeLinear_NV12, ResizeLinear_NV21, ResizeLinear_I420, kLinear)
+RESIZE_YUV(ResizeNearestPoint_NV12, ResizeNearestPoint_NV21, ResizeNearestPoint_I420, kNearestPoint)
+RESIZE_YUV(ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420, kArea)
 
 template <class T, int Cin, int Cout, int C>
 Status GaussianBlur(const Mat& src, const Mat& dst, int kernelSize, float sigma) {

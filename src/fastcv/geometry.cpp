@@ -38,8 +38,6 @@ struct NearPerspective {
   }
 };
 
-int LumaRows(int rows) { return static_cast<int>(int64_t{rows} * 2 / 3); }
-
 }  // namespace
 
 template <class Tin, int Cin, class Tout, int Cout, int C>

@@ -102,27 +102,17 @@ Status SplitChannels(const Mat& src, const Mat* planes);
 Status EqualizeHist(const Mat& src, const Mat& dst);
 
 // YUV 4:2:0 images under one header, and with a header for each plane.
-Status ResizeLinear_NV12(const Mat& src, const Mat* dst);
-Status ResizeLinear_NV21(const Mat& src, const Mat* dst);
-Status ResizeLinear_I420(const Mat& src, const Mat* dst);
-Status ResizeNearestPoint_NV12(const Mat& src, const Mat* dst);
-Status ResizeNearestPoint_NV21(const Mat& src, const Mat* dst);
-Status ResizeNearestPoint_I420(const Mat& src, const Mat* dst);
-Status ResizeArea_NV12(const Mat& src, const Mat* dst);
-Status ResizeArea_NV21(const Mat& src, const Mat* dst);
-Status ResizeArea_I420(const Mat& src, const Mat* dst);
-Status ResizeLinear_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV);
-Status ResizeLinear_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV);
-Status ResizeNearestPoint_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV);
-Status ResizeNearestPoint_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV);
-Status ResizeArea_NV12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV);
-Status ResizeArea_NV21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV);
-Status ResizeLinear_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
-                         const Mat* dstV);
-Status ResizeNearestPoint_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
-                               const Mat* dstV);
-Status ResizeArea_I420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU,
-                       const Mat* dstV);
+#define FASTCV_RESIZE_YUV(nv12, nv21, i420)                                          \
+  Status nv12(const Mat& src, const Mat* dst);                                       \
+  Status nv21(const Mat& src, const Mat* dst);                                       \
+  Status i420(const Mat& src, const Mat* dst);                                       \
+  Status nv12(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV); \
+  Status nv21(const Mat& srcY, const Mat& srcUV, const Mat* dstY, const Mat* dstUV); \
+  Status i420(const Mat& srcY, const Mat& srcU, const Mat& srcV, const Mat* dstY, const Mat* dstU, const Mat* dstV);
+FASTCV_RESIZE_YUV(ResizeLinear_NV12, ResizeLinear_NV21, ResizeLinear_I420)
+FASTCV_RESIZE_YUV(ResizeNearestPoint_NV12, ResizeNearestPoint_NV21, ResizeNearestPoint_I420)
+FASTCV_RESIZE_YUV(ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420)
+#undef FASTCV_RESIZE_YUV
 Status WarpPespective_NV12(const Mat& src, const float* matrix, const Mat& dst);
 Status WarpPespective_NV21(const Mat& src, const float* matrix, const Mat& dst);
 Status RotateNx90degree_NV12(const Mat& src, const Mat* dst, float angle);

@@ -55,6 +55,11 @@ struct Mat : MatFields {
   }
 };
 
+constexpr bool SameSize(const Mat& a, const Mat& b) { return a.rows == b.rows && a.cols == b.cols; }
+
+// The luma rows among the rows of a YUV 4:2:0 image.
+constexpr int LumaRows(int rows) { return static_cast<int>(int64_t{rows} * 2 / 3); }
+
 // Values of T from one row to the next, the unit in which kernels count.
 template <class T>
 constexpr uint64_t ElementStride(const Mat& image) {

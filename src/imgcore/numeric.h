@@ -1,17 +1,10 @@
-// Bytes and rows, for all image algorithms.
+// Numbers as bytes, for all image algorithms.
 #pragma once
 
 #include <algorithm>
-#include <cstddef>
 #include <cstdint>
 
 namespace imgcore {
-
-// Row `row` of a plane. The stride counts values of T.
-template <class T>
-constexpr T* Row(T* data, ptrdiff_t stride, ptrdiff_t row) {
-  return data + row * stride;
-}
 
 constexpr uint8_t ClampToByte(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
 

@@ -79,7 +79,7 @@ int ResizeRgb565(const IMat& in, IMat& out, InterpType interp) {
 int Crop(const IMat& in, IMat& out, int left, int top) {
   if (in.Format() == PIX_FMT_YUV420P) CheckContiguous(in, out);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int k) {
-    const int point[] = {k == 0 ? left : left / 2, k == 0 ? top : top / 2};
+    const int point[] = {InPlane(left, k), InPlane(top, k)};
     return WithType(
         from, [&]<class T, int C>() { return fc::ImageCrop<T, C, T, C, C>(Header(from), point, T{1}, Header(to)); });
   });

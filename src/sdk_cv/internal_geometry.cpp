@@ -38,7 +38,7 @@ void CheckSubsampled(const IMat& in, const IMat& out) {
 int Crop(const IMat& in, IMat& out, int left, int top) {
   CheckSubsampled(in, out);
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int k) {
-    const ptrdiff_t pixel = from.channels * from.element_size, x = k == 0 ? left : left / 2, y = k == 0 ? top : top / 2;
+    const ptrdiff_t pixel = from.channels * from.element_size, x = InPlane(left, k), y = InPlane(top, k);
     for (ptrdiff_t row = 0; row < to.rows; ++row) {
       std::memcpy(to.data + row * to.step, from.data + (y + row) * from.step + x * pixel, to.cols * pixel);
     }

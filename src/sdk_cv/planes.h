@@ -43,6 +43,9 @@ inline Plane WholeImage(const IMat& m, int i) {
   return {m.Dim(1), m.Dim(2), m.Dim(3) * (pairs ? 2 : 1), pairs ? 1 : size, m.Data(i), m.Steps()[1]};
 }
 
+// A column or row of the image in plane `index`: chroma has half the size.
+constexpr int InPlane(int position, int index) { return index == 0 ? position : position / 2; }
+
 struct PlaneList {
   Plane planes[3];
   int count;

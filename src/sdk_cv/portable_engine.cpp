@@ -58,8 +58,8 @@ int Resize(const IMat& in, IMat& out, InterpType interp) {
 
 int Crop(const IMat& in, IMat& out, int left, int top) {
   return ForPlanes(in, out, [&](const Plane& from, const Plane& to, int k) {
-    const int x = k == 0 ? left : left / 2, y = k == 0 ? top : top / 2;
-    return WithType(from, [&]<class T, int C>() { return Call(arm::Crop<T, C>, from, to, x, y, 1); });
+    return WithType(
+        from, [&]<class T, int C>() { return Call(arm::Crop<T, C>, from, to, InPlane(left, k), InPlane(top, k), 1); });
   });
 }
 

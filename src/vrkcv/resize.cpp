@@ -88,64 +88,35 @@ void ResizeArea(VRKCV_IMAGES(T)) {
   AreaResize{inHeight >= outHeight && inWidth >= outWidth}.Run<C>(VRKCV_IN, VRKCV_OUT);
 }
 
-template <class T>
-void ResizeLinear_NV12(VRKCV_PAIRS(T)) {
-  ForPairs(VRKCV_PAIRS_NAMES, []<int C>(auto in, auto out, Plane) { ResizeBilinear<C>(in, out); });
-}
-template <class T>
-void ResizeLinear_NV21(VRKCV_PAIRS(T)) {
-  ResizeLinear_NV12(VRKCV_PAIRS_NAMES);
-}
-template <class T>
-void ResizeLinear_I420(VRKCV_PLANES(T)) {
-  ForPlanes(VRKCV_PLANES_NAMES, []<int C>(auto in, auto out, Plane) { ResizeBilinear<C>(in, out); });
-}
-
-template <class T>
-void ResizeNearestPoint_NV12(VRKCV_PAIRS(T)) {
-  ForPairs(VRKCV_PAIRS_NAMES, []<int C>(auto in, auto out, Plane) { imgcore::ResizeNearest<C>(in, out); });
-}
-template <class T>
-void ResizeNearestPoint_NV21(VRKCV_PAIRS(T)) {
-  ResizeNearestPoint_NV12(VRKCV_PAIRS_NAMES);
-}
-template <class T>
-void ResizeNearestPoint_I420(VRKCV_PLANES(T)) {
-  ForPlanes(VRKCV_PLANES_NAMES, []<int C>(auto in, auto out, Plane) { imgcore::ResizeNearest<C>(in, out); });
-}
-
-template <class T>
-void ResizeArea_NV12(VRKCV_PAIRS(T)) {
-  const AreaResize resize{inHeight >= outHeight && inWidth >= outWidth};
-  ForPairs(VRKCV_PAIRS_NAMES, [=]<int C>(auto in, auto out, Plane) { resize.Run<C>(in, out); });
-}
-template <class T>
-void ResizeArea_NV21(VRKCV_PAIRS(T)) {
-  ResizeArea_NV12(VRKCV_PAIRS_NAMES);
-}
-template <class T>
-void ResizeArea_I420(VRKCV_PLANES(T)) {
-  const AreaResize resize{inHeight >= outHeight && inWidth >= outWidth};
-  ForPlanes(VRKCV_PLANES_NAMES, [=]<int C>(auto in, auto out, Plane) { resize.Run<C>(in, out); });
-}
-
 #define INTERLEAVED(T, C)               \
   INSTANTIATE(ResizeLinear<T, C>)       \
   INSTANTIATE(ResizeNearestPoint<T, C>) \
   INSTANTIATE(ResizeArea<T, C>)
 FOR_ALL_PIXELS(INTERLEAVED)
 
-#define YUV(T)                            \
-  INSTANTIATE(ResizeLinear_NV12<T>)       \
-  INSTANTIATE(ResizeLinear_NV21<T>)       \
-  INSTANTIATE(ResizeLinear_I420<T>)       \
-  INSTANTIATE(ResizeNearestPoint_NV12<T>) \
-  INSTANTIATE(ResizeNearestPoint_NV21<T>) \
-  INSTANTIATE(ResizeNearestPoint_I420<T>) \
-  INSTANTIATE(ResizeArea_NV12<T>)         \
-  INSTANTIATE(ResizeArea_NV21<T>)         \
-  INSTANTIATE(ResizeArea_I420<T>)
-YUV(uint8_t)
-YUV(float)
+// The last argument resizes `in` to `out`, planes of C channels.
+#define YUV(nv12, nv21, i420, ...)                                                        \
+  template <class T>                                                                      \
+  void nv12(VRKCV_PAIRS(T)) {                                                             \
+    ForPairs(VRKCV_PAIRS_NAMES, [=]<int C>(auto in, auto out, Plane) { __VA_ARGS__; });   \
+  }                                                                                       \
+  template <class T>                                                                      \
+  void nv21(VRKCV_PAIRS(T)) {                                                             \
+    nv12(VRKCV_PAIRS_NAMES);                                                              \
+  }                                                                                       \
+  template <class T>                                                                      \
+  void i420(VRKCV_PLANES(T)) {                                                            \
+    ForPlanes(VRKCV_PLANES_NAMES, [=]<int C>(auto in, auto out, Plane) { __VA_ARGS__; }); \
+  }                                                                                       \
+  INSTANTIATE(nv12<uint8_t>)                                                              \
+  INSTANTIATE(nv12<float>)                                                                \
+  INSTANTIATE(nv21<uint8_t>)                                                              \
+  INSTANTIATE(nv21<float>)                                                                \
+  INSTANTIATE(i420<uint8_t>)                                                              \
+  INSTANTIATE(i420<float>)
+YUV(ResizeLinear_NV12, ResizeLinear_NV21, ResizeLinear_I420, ResizeBilinear<C>(in, out))
+YUV(ResizeNearestPoint_NV12, ResizeNearestPoint_NV21, ResizeNearestPoint_I420, imgcore::ResizeNearest<C>(in, out))
+YUV(ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420,
+    AreaResize{inHeight >= outHeight && inWidth >= outWidth}.Run<C>(in, out))
 
 }  // namespace vrk::cv::arm
