@@ -117,8 +117,9 @@ void TrackerTemplateFacial::Track(const cv_image_t* frame) {
   std::vector<size_t> sharp;
   for (size_t i = 0; i < targets.size(); ++i) {
     Target& target = targets[i];
-    if (!IsFace(target) || IsAmong(kept, target.detection.rect)) continue;
+    if (!IsFace(target)) continue;
     const RotatedFaceRect face = GetRotatedFaceRect(mean_pose_, target.result.points);
+    if (IsAmong(kept, face.rect)) continue;  // two targets have come to lie on one face
     target.detection.rect = face.rect;
     track_state& state = target.result.state;
     const bool turned = std::abs(angles[i] - face.roll) >= aligner_->GetRollSmoothThreshold();

@@ -101,14 +101,14 @@ TEST(TrackerTemplateFacial, TakesUpNewFaces) {
 
 TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
   World world;
-  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {300, 300, 320, 320}}), 2);
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {125, 100, 145, 120}}), 2);
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
   world.cells = 5;
-  world.tracker->Track(&world.frame);
+  world.tracker->Track(&world.frame);  // the first goes to where the second was
   EXPECT_THAT(world.Face(0), ElementsAre(114, 100, 134, 120));
-  EXPECT_THAT(world.Face(1), ElementsAre(314, 300, 334, 320));
-  EXPECT_THAT(world.Ids(), ElementsAre(0, 1));
+  ASSERT_THAT(world.Ids(), ElementsAre(0, 1));
+  EXPECT_THAT(world.Face(1), ElementsAre(139, 100, 159, 120));
 }
 
 TEST(TrackerTemplateFacial, FacesGoAtOnceWhenTheyAreGone) {
@@ -118,7 +118,7 @@ TEST(TrackerTemplateFacial, FacesGoAtOnceWhenTheyAreGone) {
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 2));
   // Two targets on one face: the first stays.
-  world.tracker->GetTargets()[1].detection.rect = {105, 100, 125, 120};
+  world.tracker->GetTargets()[1].result.state.rect = {105, 100, 125, 120};
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Ids(), ElementsAre(0));
 }
