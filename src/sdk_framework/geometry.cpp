@@ -27,37 +27,41 @@ Equations<4> SimilarityEquations(Point from, Point) { return {{from.x, from.y, 1
 
 enum class Solver { kExact, kLeastSquares };
 
-// False when the equations do not determine the unknowns; `out` then holds what the solver found.
-bool Solve(const Eigen::MatrixXf& factors, const Eigen::VectorXf& sums, Solver solver, float* out) {
-  Eigen::Map<Eigen::VectorXf> unknowns(out, factors.cols());
+// The equations of x of all pairs come first, then those of y. False when they do not determine the unknowns; `out` then
+// holds what the solver found.
+template <int N>
+bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)(Point, Point), Solver solver,
+         float (&out)[N]) {
+  using Row = Eigen::RowVector<float, N>;
+  using Square = Eigen::Matrix<float, N, N>;
+  const auto count = static_cast<Eigen::Index>(n), rows = std::max<Eigen::Index>(2 * count, N);
+  Eigen::Matrix<float, Eigen::Dynamic, N> factors = Eigen::MatrixXf::Zero(rows, N);
+  Eigen::VectorXf sums = Eigen::VectorXf::Zero(rows);
+  for (Eigen::Index i = 0; i < count; ++i) {
+    const Equations<N> pair = equations(from[i], to[i]);
+    factors.row(i) = Eigen::Map<const Row>(pair.x);
+    factors.row(count + i) = Eigen::Map<const Row>(pair.y);
+    sums[i] = to[i].x;
+    sums[count + i] = to[i].y;
+  }
+
+  Eigen::Map<Eigen::Vector<float, N>> unknowns(out);
   if (!factors.allFinite() || !sums.allFinite()) {
     unknowns.setConstant(std::numeric_limits<float>::quiet_NaN());
     return false;
   }
-  if (solver == Solver::kLeastSquares) {
-    unknowns = factors.jacobiSvd(Eigen::ComputeThinU | Eigen::ComputeThinV).solve(sums);
-    return true;
+  if (solver == Solver::kExact) {
+    const Eigen::FullPivLU<Square> lu(factors);
+    unknowns = lu.solve(sums);
+    return lu.rank() == N;
   }
-  const Eigen::FullPivLU<Eigen::MatrixXf> lu(factors);
-  unknowns = lu.solve(sums);
-  return lu.rank() == factors.cols();
-}
-
-// The equations of x of all pairs come first, then those of y.
-template <int N>
-bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)(Point, Point), Solver solver,
-         float (&out)[N]) {
-  const auto count = static_cast<Eigen::Index>(n);
-  Eigen::MatrixXf factors(2 * count, N);
-  Eigen::VectorXf sums(2 * count);
-  for (Eigen::Index i = 0; i < count; ++i) {
-    const Equations<N> pair = equations(from[i], to[i]);
-    factors.row(i) = Eigen::Map<const Eigen::RowVector<float, N>>(pair.x);
-    factors.row(count + i) = Eigen::Map<const Eigen::RowVector<float, N>>(pair.y);
-    sums[i] = to[i].x;
-    sums[count + i] = to[i].y;
-  }
-  return Solve(factors, sums, solver, out);
+  // Eigen's decomposition of the tall matrix itself would free memory twice when there is not enough.
+  const Eigen::ColPivHouseholderQR<decltype(factors)> qr(factors);
+  const Square triangle = qr.matrixQR().template topRows<N>().template triangularView<Eigen::Upper>();
+  const Eigen::VectorXf turned = qr.householderQ().adjoint() * sums;
+  unknowns = qr.colsPermutation() *
+             triangle.jacobiSvd(Eigen::ComputeFullU | Eigen::ComputeFullV).solve(turned.template head<N>());
+  return true;
 }
 
 }  // namespace

@@ -11,35 +11,50 @@
 namespace {
 
 long allocations_left = -1;  // below 0: no limit
+bool fails_once = false;     // or from then on
 long living = 0;
+
+void* Count(void* block) {
+  living += block != nullptr;
+  return block;
+}
+bool IsLeft() {
+  if (allocations_left < 0) return true;
+  if (allocations_left > 0) return --allocations_left, true;
+  if (fails_once) allocations_left = -1;
+  return false;
+}
 
 }  // namespace
 
-void* operator new(size_t size) {
-  if (allocations_left == 0) throw std::bad_alloc();
-  if (allocations_left > 0) --allocations_left;
-  void* block = std::malloc(size ? size : 1);
-  if (!block) throw std::bad_alloc();
-  ++living;
-  return block;
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  try {
-    return operator new(size);
-  } catch (...) {
-    return nullptr;
-  }
-}
-void operator delete(void* block) noexcept {
-  if (block) --living;
-  std::free(block);
-}
-void operator delete(void* block, size_t) noexcept { operator delete(block); }
+// The linker leads all calls of these functions here (--wrap).
+extern "C" {
+void* __real_malloc(size_t);
+void* __real_calloc(size_t, size_t);
+void* __real_memalign(size_t, size_t);
+void __real_free(void*);
 
-// Fewer and fewer allocations are allowed, first while a handle is made, then while it works.
+void* __wrap_malloc(size_t size) { return IsLeft() ? Count(__real_malloc(size)) : nullptr; }
+void* __wrap_calloc(size_t count, size_t size) { return IsLeft() ? Count(__real_calloc(count, size)) : nullptr; }
+void* __wrap_memalign(size_t step, size_t size) { return IsLeft() ? Count(__real_memalign(step, size)) : nullptr; }
+void __wrap_free(void* block) {
+  living -= block != nullptr;
+  __real_free(block);
+}
+}
+
+void* operator new(size_t size) {
+  if (void* block = std::malloc(size ? size : 1)) return block;
+  throw std::bad_alloc();
+}
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size ? size : 1); }
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
+
+// More and more allocations are allowed, while a handle is made and while it works.
 TEST(Memory, RunsOutWithoutHarm) {
-  const Photo photo = Photo::Read(CVFACE_PORTRAIT);
-  const auto [data, format, width, height, stride, time, device, batch, pointers] = photo.image;
+  constexpr int kSide = 160;
+  const Photo photo = Photo::Read(CVFACE_PORTRAIT).Map(kSide, kSide, {1, 0, 145, 0, 1, 50});
   const struct {
     const char* name;
     decltype(&cv_face_create_detector) create;
@@ -50,38 +65,41 @@ TEST(Memory, RunsOutWithoutHarm) {
                    [](cv_handle_t) {}, cv_face_destroy_detector},
                   {"tracker", cv_face_create_tracker, cv_face_track, cv_face_release_tracker_result,
                    cv_face_reset_tracker, cv_face_destroy_tracker}};
+  constexpr uint32_t kFlags = CV_FACE_DETECT_FAST | CV_FACE_DETECT_106_POINTS;
   for (const auto& family : families) {
     cv_handle_t handle = nullptr;
-    ASSERT_EQ(family.create(&handle, nullptr, CV_FACE_DETECT_FAST), CV_OK);
-    int failures = 0, count = 0;
-    for (long allowed : {0, 1, 2, 5, 10, 30, 100, 300, 1000, 3000}) {
-      for (bool create : {true, false}) {
-        const long before = living;
+    ASSERT_EQ(family.create(&handle, nullptr, kFlags), CV_OK);
+    const auto run = [&](cv_face_result_t** faces, int* count) {
+      return family.run(handle, photo.image.data, CV_PIX_FMT_RGB888, kSide, kSide, photo.image.stride, CV_ORIENTATION_0,
+                        faces, count);
+    };
+    long before = 0;
+    int failures = 0;
+    for (const auto& [create, once] : {std::pair{false, true}, {false, false}, {true, true}, {true, false}}) {
+      bool enough = false;
+      for (long allowed = 0; !enough; allowed += 1 + allowed / 4) {
         cv_handle_t made = nullptr;
         cv_face_result_t* faces = nullptr;
+        int count = 0;
         allocations_left = allowed;
-        const cv_result_t result = create ? family.create(&made, nullptr, CV_FACE_DETECT_FAST)
-                                          : family.run(handle, data, CV_PIX_FMT_RGB888, width, height, stride,
-                                                       CV_ORIENTATION_0, &faces, &count);
+        fails_once = once;
+        const cv_result_t result = create ? family.create(&made, nullptr, kFlags) : run(&faces, &count);
+        enough = allocations_left > 0;
         allocations_left = -1;
-        if (result != CV_OK) {
-          ++failures;
-          EXPECT_LT(result, 0);
-          EXPECT_EQ(made, nullptr);
-          EXPECT_EQ(faces, nullptr);
-        }
+        EXPECT_LE(result, 0);
+        EXPECT_EQ(made != nullptr, create && result == CV_OK) << family.name << allowed << once;
+        EXPECT_EQ(faces != nullptr, count > 0) << family.name << allowed << once;
+        const bool may_miss = family.run == cv_face_track;  // finds the face in the next frame
+        EXPECT_TRUE(count == (!create && result == CV_OK) || may_miss) << allowed << once;
+        failures += result != CV_OK;
         family.destroy(made);
         family.release(faces, count);
         family.reset(handle);
-        EXPECT_LE(living - before, 4) << family.name << allowed << create;  // a little may be kept for the next call
       }
+      if (!before) before = living;
     }
-    EXPECT_GE(failures, 8) << family.name;
-    cv_face_result_t* faces = nullptr;
-    EXPECT_EQ(family.run(handle, data, CV_PIX_FMT_RGB888, width, height, stride, CV_ORIENTATION_0, &faces, &count),
-              CV_OK);
-    EXPECT_EQ(count, 1) << family.name;
-    family.release(faces, count);
+    EXPECT_GE(failures, 80) << family.name;
+    EXPECT_LE(living - before, 10) << family.name;  // a little may be kept for the next call
     family.destroy(handle);
   }
 }

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <new>
 #include <string_view>
 
-#include "base/check.h"
 #include "base/errors.h"
 #include "base/numeric.h"
 
@@ -50,17 +50,20 @@ void CopyToCorner(const cv_image_t& image, cv_image_t* canvas) {
 
 }  // namespace
 
+void Require(int code, const char* condition, base::Place at) {
+  if (code == CV_E_OUT_OF_MEMORY) throw std::bad_alloc();
+  base::Check(code == CV_OK, condition, at);
+}
+
 ImagePtr NewImage(int width, int height, uint32_t format) {
   cv_image_t* image = nullptr;
-  base::Check(cv_image_allocate(width, height, static_cast<cv_pixel_format>(format), &image) == CV_OK,
-              "cv_image_allocate(width, height, format, &image) == CV_OK");
+  Require(cv_image_allocate(width, height, static_cast<cv_pixel_format>(format), &image), "the image is allocated");
   return ImagePtr(image);
 }
 
 ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format) {
   ImagePtr converted = NewImage(image.width, image.height, format);
-  base::Check(cv_common_color_convert(&image, converted.get()) == CV_OK,
-              "cv_common_color_convert(&image, converted) == CV_OK");
+  Require(cv_common_color_convert(&image, converted.get()), "the image is converted");
   return converted;
 }
 
@@ -100,7 +103,7 @@ ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool ne
   ImagePtr drawn = NewImage(plan.width, plan.height, image.pixel_format);
   const int code = nearest ? ResizeNearest(&image, drawn.get())
                            : cv_common_image_resize(&image, drawn.get(), CV_IMAGE_RESIZE_BILINEAR);
-  base::Check(code == CV_OK, "the image is resized");
+  Require(code, "the image is resized");
   if (plan.width == plan.canvas_width && plan.height == plan.canvas_height) return drawn;
   ImagePtr canvas = NewImage(plan.canvas_width, plan.canvas_height, image.pixel_format);
   CopyToCorner(*drawn, canvas.get());

@@ -55,7 +55,7 @@ cv_image_t Part(const cv_image_t& image, const cv_rect_t& rect) {
 
 // The part of an image drawn over all of the patch.
 void DrawPatch(const cv_image_t& part, cv_image_t* patch) {
-  base::Check(cv_common_image_resize(&part, patch, CV_IMAGE_RESIZE_BILINEAR) == CV_OK, "the box is resized");
+  Require(cv_common_image_resize(&part, patch, CV_IMAGE_RESIZE_BILINEAR), "the box is resized");
 }
 
 void SortByScore(std::vector<DetectionRecord>* records) {

@@ -1,6 +1,5 @@
 #include "face/detect/vostrel.h"
 
-#include <new>
 #include <numeric>
 
 #include "base/numeric.h"
@@ -89,13 +88,13 @@ void VostrelCore::EqualizeIfDark(cv_image_t* image) {
   if (image->pixel_format != CV_PIX_FMT_GRAY8) return;
   const int mean = Brightness(*image);
   if (mean >= params.equalize_threshold) return;
-  base::Check(cv_common_image_histogram_equalization(image, image) == CV_OK, "the histogram is equalized");
+  Require(cv_common_image_histogram_equalization(image, image), "the histogram is equalized");
   params.equalize_mode = mean < params.equalize_threshold2 ? 2 : 1;
 }
 
 std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
   CheckInputFormat(params);
-  base::Check(ExamineImage(&image) == CV_OK, "ExamineImage(&image) == CV_OK");
+  Require(ExamineImage(&image), "the image can be read");
   image_width = image.width;
   image_height = image.height;
   params.equalize_mode = 0;
@@ -140,12 +139,8 @@ std::vector<DetectionRecord> VostrelCore::RunStages(const cv_image_t& working, c
                                        : params.all_in_one        ? AllInOnePost(params, *rpn_net, sizes)
                                                                   : MultiLevelRpnPost(params, *rpn_net, sizes);
   if (!params.rpn_only && !faces.empty()) faces = RefineProposals(faces, plan.factor);
-  try {
-    if (stage2) faces = RcnnDetect(faces, working);
-    if (params.filter) faces = Filter(faces, working);
-  } catch (const base::ImageError&) {  // the sizes are right, so that only memory can be short
-    throw std::bad_alloc();
-  }
+  if (stage2) faces = RcnnDetect(faces, working);
+  if (params.filter) faces = Filter(faces, working);
   return faces;
 }
 
