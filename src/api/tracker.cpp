@@ -63,10 +63,6 @@ struct TrackerDestroyer {
   void operator()(TrackerHandle* handle) const { cv_face_destroy_tracker(static_cast<HandleBase*>(handle)); }
 };
 
-// The history of landmarks is one for all faces and handles.
-adpFilter::LandmarkFilter<106> filter_106;
-adpFilter::LandmarkFilter<282> filter_282;
-
 int MakeTracker(const base::ApiLog& log, TrackerHandle& handle) {
   int code = MakeBuiltin(handle.fast_search ? protector::kFastDetectorPackage : kTrackerModels.detector.package,
                          cv_common_detection_vostrel_create, &handle.detector);
@@ -111,14 +107,22 @@ void SetPoints(const std::array<float, kValues>& points, cv_face_landmarks_t& la
     landmarks.points[i].x = points[2 * i], landmarks.points[i].y = points[2 * i + 1];
 }
 
+// The history of landmarks is one for all faces and handles.
+adpFilter::LandmarkFilter<106> filter_106;
+adpFilter::LandmarkFilter<282> filter_282;
+
+void Smooth(cv_face_landmarks_t& landmarks) {
+  if (landmarks.count >= 282)
+    SetPoints(SmoothLandmarksWithIris(filter_282, PointsOf<282>(landmarks)), landmarks);
+  else if (landmarks.count >= 106)
+    SetPoints(SmoothLandmarks(filter_106, PointsOf<106>(landmarks)), landmarks);
+}
+
 // Everything that follows from the landmarks of a face. False when they lie far outside of the frame.
 bool Complete(const base::ApiLog& log, TrackerHandle& handle, const cv_image_t& frame, cv_face_result_t& face) {
   cv_face_landmarks_t& landmarks = face.landmarks;
   const int count = landmarks.count;
-  if (handle.use_296 && count >= 282)
-    SetPoints(SmoothLandmarksWithIris(filter_282, PointsOf<282>(landmarks)), landmarks);
-  else if (count >= 106)
-    SetPoints(SmoothLandmarks(filter_106, PointsOf<106>(landmarks)), landmarks);
+  Smooth(landmarks);
 
   constexpr float kNoSide = 2147483648.0f;
   const cv_rect_t square = SquareAround(std::span(landmarks.points, std::min(count, 106)), kNoSide, kNoSide);
@@ -165,7 +169,10 @@ int RefineMouths(const base::ApiLog& log, TrackerHandle& handle, const cv_image_
   log(1, "cv_common_alignment_align_by_pose return:%d\n", code);
   if (code) return code;
   const LandmarksArray owner(fine, {count});
-  for (int i = 0; i < count; ++i) RefineMouth(fine[i], std::exchange(handle.reset_pending, false), faces[i]);
+  for (int i = 0; i < count; ++i) {
+    Smooth(fine[i]);
+    RefineMouth(fine[i], std::exchange(handle.reset_pending, false), faces[i]);
+  }
   return CV_OK;
 }
 

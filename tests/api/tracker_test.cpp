@@ -117,18 +117,19 @@ TEST(Tracker, TwoFacesPassEachOther) {
   EXPECT_NE(ids[0], ids[1]);
 }
 
-// Two frames differ only by noise. Fitted anew in each of them, the landmarks tremble; followed, they stand still.
+// Two frames differ only by noise. Fitted anew in each of them, the landmarks tremble; followed, they stand still, also
+// those of the mouth, which come from a model of their own.
 TEST(Tracker, AStillFaceStandsStill) {
   constexpr int kNoise = 12;
   const std::vector<Placed> faces = {{150, 100, 0.8f}};
   Detector detector(CV_FACE_DETECT_FAST);
-  Tracker tracker(CV_FACE_TRACK_106_POINTS);
-  const auto distance = [](const cv_point3_t* a, const cv_point3_t* b) {
-    float sum = 0;
-    for (int i = 0; i < 106; ++i) sum += std::hypot(a[i].x - b[i].x, a[i].y - b[i].y) / 106;
-    return sum;
-  };
-  float fitted = 0, followed = 0;
+  Tracker tracker(CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_FINE_MOUTH);
+  struct Movement {
+    float face = 0, mouth = 0;
+    void Add(const cv_point3_t* a, const cv_point3_t* b) {
+      for (int i = 0; i < 106; ++i) (i >= 84 && i < 104 ? mouth : face) += std::hypot(a[i].x - b[i].x, a[i].y - b[i].y);
+    }
+  } fitted, followed;
   std::vector<cv_point3_t> last_fit, last;
   for (int frame = 0; frame < 8; ++frame) {
     const Photo photo = Frame(Portrait(), 320, 200, faces, kNoise, frame);
@@ -139,13 +140,13 @@ TEST(Tracker, AStillFaceStandsStill) {
       ASSERT_EQ(fresh.Detect(detector.handle, photo.image), CV_OK);
       ASSERT_EQ(fresh.count, 1);
       const cv_point3_t* points = fresh[0].landmarks.points;
-      if (frame > 4)
-        fitted += distance(points, last_fit.data()), followed += distance(found[0].points.data(), last.data());
+      if (frame > 4) fitted.Add(points, last_fit.data()), followed.Add(found[0].points.data(), last.data());
       last_fit.assign(points, points + 106);
     }
     last = found[0].points;
   }
-  EXPECT_LT(followed, 0.5 * fitted) << fitted;
+  EXPECT_LT(followed.face, 0.5 * fitted.face) << fitted.face;
+  EXPECT_LT(followed.mouth, 0.5 * fitted.mouth) << fitted.mouth;
 }
 
 TEST(Tracker, EveryKindOfLandmarks) {
