@@ -116,12 +116,15 @@ sdk_cv::IMat cv_image_to_imat(const cv_image_t* image) {
   const auto stride = static_cast<int>(RowStride(*image));
   const sdk_cv::DimArray steps{static_cast<int>(ImageBytes(image->pixel_format, stride, image->height)), stride,
                                sdk_cv::PixelSize(format), sdk_cv::ElementSize(sdk_cv::InfoOf(format).element)};
-  if (!image->image_pointers) {
-    return sdk_cv::IMat(device, CountOf(image), image->height, image->width, format, image->data, steps);
-  }
   auto** first = static_cast<void**>(image->data);
-  const std::vector<void*> planes(first, first + CountOf(image));
-  return sdk_cv::IMat(device, image->height, image->width, format, planes, {}, steps);
+  sdk_cv::IMat imat = image->image_pointers ? sdk_cv::IMat(device, image->height, image->width, format,
+                                                           std::vector<void*>(first, first + CountOf(image)), {}, steps)
+                                            : sdk_cv::IMat(device, CountOf(image), image->height, image->width, format,
+                                                           image->data, steps);
+  // What lies between the rows can be other pixels of the caller, and after the last row it can be missing. Only the
+  // chroma of YUV420P does not keep to the rows of the luma.
+  imat.GetRep()->region_ = format != sdk_cv::PIX_FMT_YUV420P;
+  return imat;
 }
 
 cv_image_t imat_to_cv_image(const sdk_cv::IMat& imat, int begin, int end) {

@@ -24,7 +24,7 @@ class IMat {
     IMatDevice device_ = DEV_NONE;
     ElementType element_type_ = ELEMENT_TYPE_NONE;
     bool contiguous_ = true;  // the outermost step is the dense one
-    bool region_ = false;     // a view of a part of another record
+    bool region_ = false;     // a part of something larger: what lies between its rows is not its own
     DimArray dims_, steps_;
     std::vector<Buffer> buffers_;  // one for everything, or one for each index of the outermost dimension
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <numeric>
 
 #include "cimage/image.h"
@@ -79,6 +80,31 @@ TEST(ImageCrop, CopiesTheWindowOfEveryPlane) {
       ExpectMoved(format, in, out, [](int x, int y, const TestPlane&, size_t k) {
         return k == 0 ? Place{x + 3, y + 1} : Place{x + 1, y};
       });
+    }
+  }
+}
+
+// A frame can be a window of a larger picture, and its last row can end with its last pixel.
+TEST(ImageCopies, KeepToThePixels) {
+  const cv_rect_t whole{0, 0, 6, 4};
+  const std::function<int(const cv_image_t*, cv_image_t*)> copies[] = {
+      cv_common_color_convert,
+      [](auto* in, auto* out) { return cv_common_image_resize(in, out, CV_IMAGE_RESIZE_AREA); },
+      [](auto* in, auto* out) { return cv_common_image_rotate(in, out, 0); },
+      [&](auto* in, auto* out) { return cv_common_image_crop(in, &whole, out); }};
+  for (const Format& format : kFormats) {
+    if (format.chroma == 1) continue;  // is packed
+    for (const auto& copy : copies) {
+      TestImage in = Image(format, 6, 4, 4), out = in;
+      in.bytes = Bytes(in.bytes.begin(), in.bytes.end() - 4);
+      in.data = in.bytes.data();
+      std::fill(out.bytes.begin(), out.bytes.end(), 0xEE);
+      ASSERT_EQ(copy(&in, &out), CV_OK) << format.format;
+      ExpectMoved(format, in, out, [](int x, int y, const TestPlane&, size_t) { return Place{x, y}; });
+      for (int y = 0; y < 4; ++y) {
+        const auto gap = out.bytes.begin() + y * in.stride + 6 * format.pixel;
+        EXPECT_THAT(Bytes(gap, gap + 4), testing::Each(0xEE)) << format.format;
+      }
     }
   }
 }
