@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
 
 #include "base/errors.h"
@@ -114,12 +115,23 @@ void TrackerTemplateFacial::Track(const cv_image_t* frame) {
   }
   Align(frame, boxes, angles, targets);
 
-  std::vector<size_t> sharp;
+  // Of two targets that have come to lie on one face, the one stays that the face looks more like.
+  std::vector<RotatedFaceRect> faces(targets.size());
+  std::vector<size_t> ranked, owners, sharp;
   for (size_t i = 0; i < targets.size(); ++i) {
+    if (!IsFace(targets[i])) continue;
+    faces[i] = GetRotatedFaceRect(mean_pose_, targets[i].result.points);
+    ranked.push_back(i);
+  }
+  std::ranges::stable_sort(ranked, std::greater(), [&](size_t i) { return states[i].score; });
+  for (size_t i : ranked)
+    if (std::ranges::none_of(owners, [&](size_t j) { return IsSameFace(faces[i].rect, faces[j].rect); }))
+      owners.push_back(i);
+  std::ranges::sort(owners);
+
+  for (size_t i : owners) {
     Target& target = targets[i];
-    if (!IsFace(target)) continue;
-    const RotatedFaceRect face = GetRotatedFaceRect(mean_pose_, target.result.points);
-    if (IsAmong(kept, face.rect)) continue;  // two targets have come to lie on one face
+    const RotatedFaceRect& face = faces[i];
     target.detection.rect = face.rect;
     track_state& state = target.result.state;
     const bool turned = std::abs(angles[i] - face.roll) >= aligner_->GetRollSmoothThreshold();

@@ -21,7 +21,7 @@ struct FollowerWorld {
   std::unique_ptr<kvsdk::TemplateCore> MakeCore() {
     return PlayedCore(R"(,"total_stride":1,"score_size":31)", 15, 31, [this](int faces, auto, auto&) {
       std::vector<float> scores(2 * 961 * faces);
-      for (int i = 0; i < faces; ++i) scores[(2 * i + 1) * 961 + 15 * 31 + 15 + cells] = 9;
+      for (int i = 0; i < faces; ++i) scores[(2 * i + 1) * 961 + 15 * 31 + 15 + cells] = i == alike ? 9 : 8;
       return FakeNet::Blobs{Blob({faces, 2 * 961, 1, 1}, scores), Blob({faces, 4 * 961, 1, 1})};
     });
   }
@@ -40,6 +40,7 @@ struct FollowerWorld {
 
   std::vector<uint8_t> pixels = std::vector<uint8_t>(640 * 480, 100);
   cv_image_t frame{};
+  int alike = 0;  // the face that is most like it was
   int cells = 0;  // that the faces go in each frame: for a face of 20 pixels one is 41 / 15 pixels
   std::unique_ptr<Tracker> tracker;
 };

@@ -117,10 +117,11 @@ TEST(TrackerTemplateFacial, FacesGoAtOnceWhenTheyAreGone) {
   world.aligner->score = [](const cv_rect_t& box) { return box.left == 200 ? 0.4f : 1.f; };
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 2));
-  // Two targets on one face: the first stays.
+  // Two targets on one face: the one stays that it is more like.
+  world.alike = 1;
   world.tracker->GetTargets()[1].result.state.rect = {105, 100, 125, 120};
   world.tracker->Track(&world.frame);
-  EXPECT_THAT(world.Ids(), ElementsAre(0));
+  EXPECT_THAT(world.Ids(), ElementsAre(2));
 }
 
 TEST(TrackerTemplateFacial, ErrorsLeaveTheTargetsAsTheyWere) {
