@@ -48,6 +48,11 @@ bool VostrelModel::LoadNetworks(protector::ModelLoader& loader) {
   return rpn_net && (params.rpn_only || det_net);
 }
 
+void VostrelModel::ReleaseNetworks() {
+  for (protector::CaffeModel* net : {rpn_net.get(), det_net.get(), filter_net.get()})
+    if (net) net->ReleaseNet();
+}
+
 bool VostrelCore::LoadLaterStages(protector::ModelLoader& loader) {
   if (auto net = LoadNetwork(loader, "face_deploy_x48_bbox")) {
     stage2 = std::make_unique<VostrelStage2Parameters>();
@@ -77,11 +82,6 @@ void VostrelCore::SetProposalThreshold(float value) {
   params.rpn_thres = value;
   if (params.equalize_mode == 1) params.rpn_thres_low = value;
   if (params.equalize_mode == 2) params.rpn_thres_low2 = value;
-}
-
-void VostrelCore::ReleaseNetworks() {
-  for (protector::CaffeModel* net : {rpn_net.get(), det_net.get(), filter_net.get()})
-    if (net) net->ReleaseNet();
 }
 
 void VostrelCore::EqualizeIfDark(cv_image_t* image) {

@@ -17,12 +17,15 @@ namespace kvsdk::detection {
 struct VostrelModel {
   // False when something is missing.
   bool LoadNetworks(protector::ModelLoader& loader);
+  // Gives the working memory of the networks back until the next image.
+  void ReleaseNetworks();
 
   bool initialized = false;
   int image_width = 0, image_height = 0;  // of the current image
   VostrelParameters params;
   std::unique_ptr<protector::CaffeModel> rpn_net;
-  std::unique_ptr<protector::CaffeModel> det_net;  // null with `rpn_only`
+  std::unique_ptr<protector::CaffeModel> det_net;     // null with `rpn_only`
+  std::unique_ptr<protector::CaffeModel> filter_net;  // null without "filter"
 };
 
 // Everything that does not depend on the form of the results.
@@ -31,9 +34,6 @@ struct VostrelCore : VostrelModel {
   // score that the last stage asks of a face in the darkest images.
   bool Open(protector::ModelLoader& loader, float* threshold);
 
-  // Gives the working memory of the networks back until the next image.
-  void ReleaseNetworks();
-
   // base::ImageError when the image cannot be prepared. Never writes into it.
   std::vector<DetectionRecord> FindFaces(const cv_image_t& image);
 
@@ -41,7 +41,6 @@ struct VostrelCore : VostrelModel {
   void SetProposalThreshold(float value);
 
   std::unique_ptr<VostrelStage2Parameters> stage2;  // null without its network
-  std::unique_ptr<protector::CaffeModel> filter_net;
 
   // The stages behind the proposals. `factor` is the number of network pixels per image pixel.
   std::vector<DetectionRecord> RefineProposals(const std::vector<DetectionRecord>& proposals, float factor);

@@ -45,7 +45,7 @@ int TrackerBasedAligner::AddTargets(const cv_image_t* image, const cv_detection_
     target.detection.unused[1] = 1;
     target.detection.rect = in_frame(BoxOf(target, *image));
     for (Point3f& point : result->points) to_frame.MovePoint(point);
-    if (result->affine_matrix.size() == 9) to_frame.MoveMatrix(result->affine_matrix.data());
+    if (!result->affine_matrix.empty()) to_frame.MoveMatrix(result->affine_matrix.data());
     Append(std::move(target), limit);
   }
   return static_cast<int>(targets_.size() - held);

@@ -220,6 +220,7 @@ TEST(DetectorPro, RunsOnMatrices) {
     regions.assign(values, values + inputs[0].count);
     return {Blob({3, 8, 1, 1}), Blob({3, 2, 1, 1}, {0, 0.8f, 0, 0.9f, 0, 0.1f})};
   });
+  pro.ReleaseNetworks();  // they go on working
   TestImage picture = Picture();
   cv_detection_result_t* faces = nullptr;
   int count = 0;

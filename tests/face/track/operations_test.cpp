@@ -41,6 +41,7 @@ class Aligner : public kvsdk::AlignerBase {
       for (auto [dx, dy] : {std::pair{-4, -4}, {4, -4}, {-4, 4}, {4, 4}, {0, 0}})
         result.points.push_back({static_cast<float>(at.x + dx), static_cast<float>(at.y + dy), 1});
       result.affine_matrix = {1, 0, static_cast<float>(-at.x), 0, 1, static_cast<float>(-at.y), 0, 0, 1};
+      result.affine_matrix.resize(36);  // as AlignerDeep does
     }
   }
 };
