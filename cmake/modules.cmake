@@ -6,11 +6,11 @@ function(cvface_module folder)
   set_property(GLOBAL APPEND PROPERTY CVFACE_MODULES ${name})
 endfunction()
 
-# cvface_test(NAME SOURCE... [PACKAGES] [PHOTOS] [LABELS LABEL...]): a GoogleTest program over the internal names of the
-# library. PACKAGES gives it the built-in model packages, PHOTOS the pictures of tests/api/photo.h. The label "threads"
-# puts it into the thread sanitizer's run as well.
+# cvface_test(NAME SOURCE... [PACKAGES] [PHOTOS] [THREADS FILTER]): a GoogleTest program over the internal names of the
+# library. PACKAGES gives it the built-in model packages, PHOTOS the pictures of tests/api/photo.h. With the
+# thread sanitizer, only programs with THREADS are built, and only their tests that pass the filter run.
 function(cvface_test name)
-  cmake_parse_arguments(ARG "PACKAGES;PHOTOS" "" "LABELS" ${ARGN})
+  cmake_parse_arguments(ARG "PACKAGES;PHOTOS" "THREADS" "" ${ARGN})
   add_executable(test_${name} ${ARG_UNPARSED_ARGUMENTS})
   target_link_libraries(test_${name} PRIVATE cvface_internal GTest::gmock_main)
   if(ARG_PACKAGES)
@@ -18,8 +18,17 @@ function(cvface_test name)
   endif()
   if(ARG_PHOTOS)
     target_link_libraries(test_${name} PRIVATE cvface_photos)
+    set(cost 100)  # they take longest, so they start first
   endif()
   target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-  add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
-  set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600)
+  set(filter "*")
+  if(CVFACE_SANITIZE STREQUAL "thread")
+    set(filter "${ARG_THREADS}")
+    if(NOT filter)
+      set_target_properties(test_${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+      return()
+    endif()
+  endif()
+  add_test(NAME ${name} COMMAND test_${name} --gtest_filter=${filter} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600 COST "${cost}")
 endfunction()

@@ -1,55 +1,10 @@
 // What happens when memory runs out in the middle of a call: a code, and nothing lost.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <new>
-
 #include "api/iris.h"
 #include "api/photo.h"
 #include "api/segmenter.h"
-
-namespace {
-
-long allocations_left = -1;  // below 0: no limit
-bool fails_once = false;     // or from then on
-long living = 0;
-
-void* Count(void* block) {
-  living += block != nullptr;
-  return block;
-}
-bool IsLeft() {
-  if (allocations_left < 0) return true;
-  if (allocations_left > 0) return --allocations_left, true;
-  if (fails_once) allocations_left = -1;
-  return false;
-}
-
-}  // namespace
-
-// The linker leads all calls of these functions here (--wrap).
-extern "C" {
-void* __real_malloc(size_t);
-void* __real_calloc(size_t, size_t);
-void* __real_memalign(size_t, size_t);
-void __real_free(void*);
-
-void* __wrap_malloc(size_t size) { return IsLeft() ? Count(__real_malloc(size)) : nullptr; }
-void* __wrap_calloc(size_t count, size_t size) { return IsLeft() ? Count(__real_calloc(count, size)) : nullptr; }
-void* __wrap_memalign(size_t step, size_t size) { return IsLeft() ? Count(__real_memalign(step, size)) : nullptr; }
-void __wrap_free(void* block) {
-  living -= block != nullptr;
-  __real_free(block);
-}
-}
-
-void* operator new(size_t size) {
-  if (void* block = std::malloc(size ? size : 1)) return block;
-  throw std::bad_alloc();
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size ? size : 1); }
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete(void* block, size_t) noexcept { std::free(block); }
+#include "base/allocations.h"
 
 // More and more allocations are allowed, while a handle is made and while it works.
 TEST(Memory, RunsOutWithoutHarm) {
@@ -81,11 +36,11 @@ TEST(Memory, RunsOutWithoutHarm) {
         cv_handle_t made = nullptr;
         cv_face_result_t* faces = nullptr;
         int count = 0;
-        allocations_left = allowed;
-        fails_once = once;
+        allocations.left = allowed;
+        allocations.fails_once = once;
         const cv_result_t result = create ? family.create(&made, nullptr, kFlags) : run(&faces, &count);
-        enough = allocations_left > 0;
-        allocations_left = -1;
+        enough = allocations.left > 0;
+        allocations.left = -1;
         EXPECT_LE(result, 0);
         EXPECT_EQ(made != nullptr, create && result == CV_OK) << family.name << allowed << once;
         EXPECT_EQ(faces != nullptr, count > 0) << family.name << allowed << once;
@@ -96,10 +51,10 @@ TEST(Memory, RunsOutWithoutHarm) {
         family.release(faces, count);
         family.reset(handle);
       }
-      if (!before) before = living;
+      if (!before) before = allocations.living;
     }
     EXPECT_GE(failures, 80) << family.name;
-    EXPECT_LE(living - before, 10) << family.name;  // a little may be kept for the next call
+    EXPECT_LE(allocations.living - before, 10) << family.name;  // a little may be kept for the next call
     family.destroy(handle);
   }
 }
@@ -121,18 +76,18 @@ TEST(Memory, RunsOutWhileFacesAreLookedAtCloser) {
   for (long allowed = 0; allowed < 200; ++allowed) {
     cv_face_segment_t* segments = nullptr;
     float* irises[2] = {};
-    const long before = living;
-    allocations_left = allowed;
+    const long before = allocations.living;
+    allocations.left = allowed;
     const cv_result_t cut = cv_face_segment_process(segmenter.handle, &photo.image, faces, 2, &segments);
-    allocations_left = allowed;
+    allocations.left = allowed;
     const cv_result_t looked = kv_iris_process(nullptr, &photo.image, irises, faces, 2);
-    allocations_left = -1;
+    allocations.left = -1;
     for (cv_result_t result : {cut, looked}) ++(result ? failures : successes);
     EXPECT_EQ(segments != nullptr, cut == CV_OK);
     EXPECT_TRUE(looked == CV_OK || !irises[0]);
     cv_face_segment_release(segments, 2);
     for (const float* points : irises) delete[] points;
-    EXPECT_LE(living - before, 4) << allowed;
+    EXPECT_LE(allocations.living - before, 4) << allowed;
   }
   EXPECT_GT(failures, 20);
   EXPECT_GT(successes, 20);

@@ -3,29 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <atomic>
-#include <cstdlib>
 #include <iterator>
-#include <new>
 #include <random>
 
+#include "base/allocations.h"
 #include "sdk_model/packages.h"
 #include "sdk_model/value_models.h"
-
-namespace {
-std::atomic<size_t> largest_allocation;
-}
-
-void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  if (size > largest_allocation) largest_allocation = size;
-  return std::malloc(size);
-}
-void* operator new(size_t size) {
-  if (void* block = operator new(size, std::nothrow)) return block;
-  throw std::bad_alloc();
-}
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete(void* block, size_t) noexcept { std::free(block); }
 
 namespace {
 
@@ -99,7 +82,7 @@ TEST(BrokenPackage, AnyByteChanged) {
   std::mt19937 random(1);
   const auto files = Files();
   const Bytes tar = protector::WriteTar(files), zip = protector::WriteZip(tar);
-  largest_allocation = 0;
+  allocations.largest = 0;
   const Bytes sealed = protector::WriteEnvelope(zip, {});
   for (size_t i = 0; i < sealed.size(); i += 3) {
     Bytes changed = sealed;
@@ -115,7 +98,7 @@ TEST(BrokenPackage, AnyByteChanged) {
     for (size_t i = 0; i <= random() % 3; ++i) data[random() % data.size()] = static_cast<uint8_t>(random());
     Use(protector::WriteTar(changed));
   }
-  EXPECT_LT(largest_allocation, kMuch);
+  EXPECT_LT(allocations.largest, kMuch);
 }
 
 TEST(BrokenPackage, NamesAndNesting) {
@@ -147,7 +130,7 @@ TEST(BrokenPackage, LyingSizes) {
       protector::WriteZip(zip),
       protector::WriteZip(Bytes(4 << 20)),  // shrinks to a thousandth
   };
-  largest_allocation = 0;
+  allocations.largest = 0;
   for (const Bytes& package : cases) EXPECT_FALSE(Use(package));
-  EXPECT_LT(largest_allocation, kMuch);
+  EXPECT_LT(allocations.largest, kMuch);
 }

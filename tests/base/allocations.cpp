@@ -1,0 +1,48 @@
+#include "base/allocations.h"
+
+#include <cstdlib>
+#include <new>
+
+constinit Allocations allocations;
+
+namespace {
+
+bool MayTake(size_t size) {
+  if (size > allocations.largest) allocations.largest = size;
+  if (allocations.left < 0) return true;
+  if (allocations.left > 0) return --allocations.left, true;
+  if (allocations.fails_once) allocations.left = -1;
+  return false;
+}
+void* Count(void* block) {
+  allocations.living += block != nullptr;
+  return block;
+}
+
+}  // namespace
+
+// The linker leads all calls of these functions here (--wrap).
+extern "C" {
+void* __real_malloc(size_t);
+void* __real_calloc(size_t, size_t);
+void* __real_memalign(size_t, size_t);
+void __real_free(void*);
+
+void* __wrap_malloc(size_t size) { return MayTake(size) ? Count(__real_malloc(size)) : nullptr; }
+void* __wrap_calloc(size_t count, size_t size) {
+  return MayTake(count * size) ? Count(__real_calloc(count, size)) : nullptr;
+}
+void* __wrap_memalign(size_t step, size_t size) { return MayTake(size) ? Count(__real_memalign(step, size)) : nullptr; }
+void __wrap_free(void* block) {
+  allocations.living -= block != nullptr;
+  __real_free(block);
+}
+}
+
+void* operator new(size_t size) {
+  if (void* block = std::malloc(size ? size : 1)) return block;
+  throw std::bad_alloc();
+}
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size ? size : 1); }
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
