@@ -1,7 +1,7 @@
 // The flat functions, and the tracker that they lead to by landmarks alone, in a small world.
 #include "face/track/operations.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "api/package.h"
 #include "face/track/small_world.h"
@@ -145,7 +145,7 @@ TEST(TrackerOperations, FacesGoOutAndComeBack) {
   EXPECT_EQ(id, 1u);
   EXPECT_EQ(result.points[4].x, before.points[4].x);
   EXPECT_EQ(result.points[4].z, before.points[4].z);
-  EXPECT_EQ(result.affine_matrix, before.affine_matrix);
+  EXPECT_THAT(result.affine_matrix, testing::ElementsAreArray(before.affine_matrix.data(), 9));
   EXPECT_EQ(result.score, before.score);
 
   cv_compact_target_t* next = nullptr;
