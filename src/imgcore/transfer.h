@@ -70,12 +70,11 @@ int TurnBlocks(const T* start, ptrdiff_t right, ptrdiff_t down, Image<T> out, in
       places[row][i] = static_cast<uint8_t>(i / kPixel * 16 + first + i % kPixel);
     }
   const int width = out.width / 4 * 4;
+  const ptrdiff_t step = right * static_cast<ptrdiff_t>(sizeof(T)), first_byte = down > 0 ? 0 : kPixel - 16;
   int y = 0;
   for (; y + kRows <= out.height && (out.height + below - y) * kPixel >= 16; y += kRows) {
-    for (int x = 0; x < width; x += 4) {
-      const T* pixel = start + y * down + x * right;
-      const uint8_t* from = reinterpret_cast<const uint8_t*>(down > 0 ? pixel : pixel + C) - (down > 0 ? 0 : 16);
-      const ptrdiff_t step = right * static_cast<ptrdiff_t>(sizeof(T));
+    const uint8_t* from = reinterpret_cast<const uint8_t*>(start + y * down) + first_byte;
+    for (int x = 0; x < width; x += 4, from += 4 * step) {
       const uint8x16x4_t block = {Load<uint8x16_t>(from), Load<uint8x16_t>(from + step),
                                   Load<uint8x16_t>(from + 2 * step), Load<uint8x16_t>(from + 3 * step)};
       for (int row = 0; row < kRows; ++row) {
@@ -116,18 +115,18 @@ void Rotate(Image<const T> in, Image<T> out, int degree) {
   if (out.Empty()) return;
   const T* last_row = in.Row(in.height - ptrdiff_t{1});
   const ptrdiff_t last_pixel = ptrdiff_t{C} * (in.width - 1);
-  switch (degree) {
-    case 90:
-      out.width = std::min(out.width, in.height);
-      return Walk<C>(last_row, -in.stride, C, out);
-    case 180:
-      out.width = std::min(out.width, in.width);
-      out.height = std::min(out.height, in.height);
-      return Walk<C>(last_row + last_pixel, -C, -in.stride, out);
-    case 270:
-      out.height = std::min(out.height, in.width);
-      return Walk<C>(in.data + last_pixel, in.stride, -C, out);
+  if (degree == 180) {
+    out.width = std::min(out.width, in.width);
+    out.height = std::min(out.height, in.height);
+    return Walk<C>(last_row + last_pixel, -C, -in.stride, out);
   }
+  if (degree != 90 && degree != 270) return;
+  const bool clockwise = degree == 90;
+  if (clockwise)
+    out.width = std::min(out.width, in.height);
+  else
+    out.height = std::min(out.height, in.width);
+  Walk<C>(clockwise ? last_row : in.data + last_pixel, clockwise ? -in.stride : in.stride, clockwise ? C : -C, out);
 }
 
 // Mirrors rows (left and right), their order, or both. Works in place when both strides are equal: whatever changes

@@ -17,13 +17,21 @@ void ForRuns(const IMat& in, const IMat& out, Run run) {
   while (outer > 1 && steps[outer - 1] == dense[outer - 1] && out_steps[outer - 1] == out_dense[outer - 1]) {
     count *= in.Dim(--outer);
   }
-  const auto walk = [&](const auto& self, size_t dim, const uint8_t* from, uint8_t* to) -> void {
-    if (dim == outer) return run(reinterpret_cast<const In*>(from), reinterpret_cast<Out*>(to), count);
-    for (int i = 0; i < in.Dim(dim); ++i) {
-      self(self, dim + 1, from + ptrdiff_t{i} * steps[dim], to + ptrdiff_t{i} * out_steps[dim]);
+  size_t runs = 1;
+  for (size_t dim = 1; dim < outer; ++dim) runs *= in.Dim(dim);
+  for (int i = 0; i < in.Number(); ++i) {
+    for (size_t k = 0; k < runs; ++k) {
+      const uint8_t* from = in.Data(i);
+      uint8_t* to = out.Data(i);
+      size_t rest = k;
+      for (size_t dim = outer - 1; dim > 0; rest /= in.Dim(dim--)) {
+        const ptrdiff_t index = rest % in.Dim(dim);
+        from += index * steps[dim];
+        to += index * out_steps[dim];
+      }
+      run(reinterpret_cast<const In*>(from), reinterpret_cast<Out*>(to), count);
     }
-  };
-  for (int i = 0; i < in.Number(); ++i) walk(walk, 1, in.Data(i), out.Data(i));
+  }
 }
 
 }  // namespace sdk_cv

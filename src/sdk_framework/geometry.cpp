@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <eigen3/Eigen/Dense>
+#include <eigen3/Eigen/LU>
+#include <eigen3/Eigen/SVD>
 #include <limits>
 
 #include "base/check.h"
@@ -27,8 +28,8 @@ Equations<4> SimilarityEquations(Point from, Point) { return {{from.x, from.y, 1
 
 enum class Solver { kExact, kLeastSquares };
 
-// The equations of x of all pairs come first, then those of y. False when they do not determine the unknowns; `out` then
-// holds what the solver found.
+// The equations of x of all pairs come first, then those of y. False when they do not determine the unknowns; `out`
+// then holds what the solver found.
 template <int N>
 bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)(Point, Point), Solver solver,
          float (&out)[N]) {
