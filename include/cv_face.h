@@ -211,8 +211,8 @@ CV_FACE_API cv_result_t cv_face_create_detector(cv_handle_t* handle, const char*
 CV_FACE_API void cv_face_destroy_detector(cv_handle_t handle); /* null is ignored */
 
 /* Finds the faces of an image. `orientation` is a set of cv_orientation bits: each is tried, and the one with the best
- * face counts. Rectangles and points lie in the given image. Without a face the result is CV_OK, a null array and 0.
- * The array belongs to the caller until cv_face_release_detector_result. */
+ * face counts. Rectangles and points lie in the given image; the pose is that in the turned one. Without a face the
+ * result is CV_OK, a null array and 0. The array belongs to the caller until cv_face_release_detector_result. */
 CV_FACE_API cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv_pixel_format pixel_format, int width,
                                        int height, int stride, int orientation, cv_face_result_t** p_faces_array,
                                        int* p_faces_count);
