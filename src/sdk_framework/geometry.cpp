@@ -28,25 +28,15 @@ Equations<4> SimilarityEquations(Point from, Point) { return {{from.x, from.y, 1
 
 enum class Solver { kExact, kLeastSquares };
 
-// The equations of x of all pairs come first, then those of y. False when they do not determine the unknowns; `out`
-// then holds what the solver found.
-template <int N>
-bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)(Point, Point), Solver solver,
-         float (&out)[N]) {
-  using Row = Eigen::RowVector<float, N>;
-  using Square = Eigen::Matrix<float, N, N>;
-  const auto count = static_cast<Eigen::Index>(n), rows = std::max<Eigen::Index>(2 * count, N);
-  Eigen::Matrix<float, Eigen::Dynamic, N> factors = Eigen::MatrixXf::Zero(rows, N);
-  Eigen::VectorXf sums = Eigen::VectorXf::Zero(rows);
-  for (Eigen::Index i = 0; i < count; ++i) {
-    const Equations<N> pair = equations(from[i], to[i]);
-    factors.row(i) = Eigen::Map<const Row>(pair.x);
-    factors.row(count + i) = Eigen::Map<const Row>(pair.y);
-    sums[i] = to[i].x;
-    sums[count + i] = to[i].y;
-  }
+// There are up to eight unknowns: only the number of equations takes memory from the heap.
+template <int kMostRows>
+using Factors = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, kMostRows, 8>;
 
-  Eigen::Map<Eigen::Vector<float, N>> unknowns(out);
+// False when the equations do not determine the unknowns; `out` then holds what the solver found.
+bool Solve(const Factors<Eigen::Dynamic>& factors, const Eigen::VectorXf& sums, Solver solver, float* out) {
+  using Square = Factors<8>;
+  const Eigen::Index count = factors.cols();
+  Eigen::Map<Eigen::VectorXf> unknowns(out, count);
   if (!factors.allFinite() || !sums.allFinite()) {
     unknowns.setConstant(std::numeric_limits<float>::quiet_NaN());
     return false;
@@ -54,15 +44,32 @@ bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)
   if (solver == Solver::kExact) {
     const Eigen::FullPivLU<Square> lu(factors);
     unknowns = lu.solve(sums);
-    return lu.rank() == N;
+    return lu.rank() == count;
   }
   // Eigen's decomposition of the tall matrix itself would free memory twice when there is not enough.
-  const Eigen::ColPivHouseholderQR<decltype(factors)> qr(factors);
-  const Square triangle = qr.matrixQR().template topRows<N>().template triangularView<Eigen::Upper>();
+  const Eigen::ColPivHouseholderQR<Factors<Eigen::Dynamic>> qr(factors);
+  const Square triangle = qr.matrixQR().topRows(count).triangularView<Eigen::Upper>();
   const Eigen::VectorXf turned = qr.householderQ().adjoint() * sums;
-  unknowns = qr.colsPermutation() *
-             triangle.jacobiSvd(Eigen::ComputeFullU | Eigen::ComputeFullV).solve(turned.template head<N>());
+  const Eigen::JacobiSVD<Square, Eigen::NoQRPreconditioner> svd(triangle, Eigen::ComputeFullU | Eigen::ComputeFullV);
+  unknowns = qr.colsPermutation() * svd.solve(turned.head(count));
   return true;
+}
+
+// The equations of x of all pairs come first, then those of y.
+template <int N>
+bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)(Point, Point), Solver solver,
+         float (&out)[N]) {
+  const auto count = static_cast<Eigen::Index>(n), rows = std::max<Eigen::Index>(2 * count, N);
+  Factors<Eigen::Dynamic> factors = Factors<Eigen::Dynamic>::Zero(rows, N);
+  Eigen::VectorXf sums = Eigen::VectorXf::Zero(rows);
+  for (Eigen::Index i = 0; i < count; ++i) {
+    const Equations<N> pair = equations(from[i], to[i]);
+    factors.row(i) = Eigen::Map<const Eigen::RowVector<float, N>>(pair.x);
+    factors.row(count + i) = Eigen::Map<const Eigen::RowVector<float, N>>(pair.y);
+    sums[i] = to[i].x;
+    sums[count + i] = to[i].y;
+  }
+  return Solve(factors, sums, solver, out);
 }
 
 }  // namespace
