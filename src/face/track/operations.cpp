@@ -177,7 +177,11 @@ constexpr Setting<FacialTracker> kFacialSettings[] = {
     {8, 1, 999, false, SetAligner<2>, GetAligner<2>},
     {9, INT_MIN, INT_MAX, false,
      [](auto& tracker, int& value) { return value = value == 1, SetAligner<1>(tracker, value); }, GetAligner<1>},
-    {15, INT_MIN, INT_MAX, true, [](auto& tracker, int& value) { return tracker.SelectDetectorPreset(value), 0; },
+    {15, INT_MIN, INT_MAX, false,
+     [](auto& tracker, int& value) -> int {
+       if (!tracker.GetThreadSettings().strategy) return CV_E_INVALID_HANDLE;
+       return tracker.SelectDetectorPreset(value), CV_OK;
+     },
      GetRollAsItIs},
     {16, 0, 1, false, SetAligner<16>, GetAligner<16>},
 };

@@ -67,9 +67,9 @@ struct TrackerOperations {
   //   every kind       1 face limit, 2 frames between searches
   //                    with a detection thread: 3 rate of the fixed strategy; 4 milliseconds and 5 percentage of the
   //                    deadline strategy; 6 frames that may wait
-  //   looks+landmarks  8 how far a crop may move (thousandths), 9 run to the top layer, 15 preset of the detector (with
-  //                    a detection thread; reading it tells whether the roll of new faces is taken as it is), 16 run in
-  //                    stages
+  //   looks+landmarks  8 how far a crop may move (thousandths), 9 run to the top layer, 15 preset of the detector (only
+  //                    with a detection thread; reading it tells whether the roll of new faces is taken as it is), 16
+  //                    run in stages
   //   looks            15 take the roll of new faces as it is
   //   landmarks        7 lowest score (thousandths), 11 period, 12 and 13 an id whose landmarks alone or not may be
   //                    fitted in the next frame, 14 how duplicates are told

@@ -235,17 +235,23 @@ TEST(TrackerOperations, Settings) {
   Package aligner, matching;
   ASSERT_EQ(aligner.Open(protector::kAligner21Package), 0);
   ASSERT_EQ(matching.Open(protector::kTemplatePackage), 0);
-  CheckSettings<FacialOperations>(kvsdk::TrackerTemplateFacialFactory(aligner.get(), matching.get(), 0),
-                                  {
-                                      {0, 8, 251, 0, 251, 250},
-                                      {0, 8, 1000, -1, 0, 0},
-                                      {kRate, 9, 5, 0, 0, 0},
-                                      {0, 9, 1, 0, 1, 1},
-                                      {0, 16, 2, -1, 0, 0},
-                                      {0, 16, 1, 0, 1, 1},
-                                      {kRate, 15, 3, 0, 3, 0},
-                                      {0, 7, 1, -1, 0, 0},
-                                  });
+  kvsdk::TrackerTemplateFacialFactory facial(aligner.get(), matching.get(), 0);
+  CheckSettings<FacialOperations>(facial, {
+                                              {0, 8, 251, 0, 251, 250},
+                                              {0, 8, 1000, -1, 0, 0},
+                                              {kRate, 9, 5, 0, 0, 0},
+                                              {0, 9, 1, 0, 1, 1},
+                                              {0, 16, 2, -1, 0, 0},
+                                              {0, 16, 1, 0, 1, 1},
+                                              {kRate, 15, 3, 0, 3, 0},
+                                              {0, 7, 1, -1, 0, 0},
+                                          });
+  // What 15 reads is no matter of the thread that setting it needs.
+  Detector detector;
+  int roll_as_it_is = -7;
+  const auto tracker = kvsdk::CreateTracker(BaseOf(facial), &detector, nullptr, 0);
+  EXPECT_EQ(FacialOperations::GetConfig(tracker.get(), 15, &roll_as_it_is), 0);
+  EXPECT_EQ(roll_as_it_is, 0);
 }
 
 TEST(TrackerOperations, PackagesThatDoNotServeMakeNoTracker) {
