@@ -17,17 +17,15 @@ constexpr char kFile[] = "face_detect";
 struct DetectorHandle : HandleBase {
   static constexpr HandleKind kKind = HandleKind::kDetector;
 
-  explicit DetectorHandle(unsigned config)
+  explicit DetectorHandle(uint32_t config)
       : HandleBase(kKind),
         resize(ResizeConfigFromFlags(config)),
-        use_21(config & 0x100),
-        use_106(config & 0x200 || !(config & 0x700)),
-        use_296(config & 0x400),
-        low_keypoints(config & 0x1000000),
-        threshold_preset(config & 0x40000000   ? 3
-                         : config & 0x20000000 ? 2
-                         : config & 0x10000000 ? 1
-                                               : 0) {}
+        use_21(config & CV_FACE_DETECT_21_POINTS),
+        use_106(config & CV_FACE_DETECT_106_POINTS ||
+                !(config & (CV_FACE_DETECT_21_POINTS | CV_FACE_DETECT_DENSE_POINTS))),
+        use_296(config & CV_FACE_DETECT_DENSE_POINTS),
+        low_keypoints(config & CV_FACE_DETECT_FAST),
+        threshold_preset(PresetFromFlags(config)) {}
 
   const unsigned resize;
   const bool use_21, use_106, use_296;  // landmarks: 21; 106 with the forehead; 282 with the groups of extra points
@@ -40,10 +38,6 @@ struct DetectorHandle : HandleBase {
   kvsdk::AlignerBase* aligner = nullptr;      // 106 or 21 points
   kvsdk::AlignerBase* aligner_282 = nullptr;  // with use_296
   posesdk::PoseBase* pose = nullptr;
-};
-
-struct DetectorDestroyer {
-  void operator()(DetectorHandle* handle) const { cv_face_destroy_detector(static_cast<HandleBase*>(handle)); }
 };
 
 int MakeDetector(const base::ApiLog& log, const char* path, DetectorHandle& handle) {
@@ -156,7 +150,7 @@ cv_result_t cv_face_create_detector(cv_handle_t* handle, const char* model_path,
         const base::ApiLog log(kFile, "cv_face_create_detector");
         log(1, "FACE_SDK cv_face_create_detector in >>>>>>>>>>>>>>>>>>>>:%s\n", cv_face_get_version());
         if (!handle) return CV_E_INVALID_ARGUMENT;
-        std::unique_ptr<DetectorHandle, DetectorDestroyer> made(new (std::nothrow) DetectorHandle(config));
+        HandlePtr<DetectorHandle, cv_face_destroy_detector> made(new (std::nothrow) DetectorHandle(config));
         if (!made) return CV_E_OUT_OF_MEMORY;
         log(1, "FACE_SDK cv_face_create_detector info resize:%d 21:%d 106:%d 296:%d\n", made->resize, made->use_21,
             made->use_106, made->use_296);
@@ -230,15 +224,14 @@ cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv_pixel_forma
     const int count = static_cast<int>(kept - best.faces.get());
     log(1, "FACE_SDK cv_face_detect face count fc:%d pcount:%d\n", count, best.count);
 
-    const cv_image_t& working = best.count ? best.turned.get() : frame.get();
-    FaceArray faces = NewFaces(count);
-    for (int i = 0; i < count; ++i) {
-      faces[i].rect = best.faces[i].rect;
-      faces[i].score = best.faces[i].score;
-    }
-    if (!detector->alignment_disabled && count == 0) {
-      faces.reset();
-    } else {
+    FaceArray faces;
+    if (count > 0) {
+      faces = NewFaces(count);
+      for (int i = 0; i < count; ++i) {
+        faces[i].rect = best.faces[i].rect;
+        faces[i].score = best.faces[i].score;
+      }
+      const cv_image_t& working = best.turned.get();
       if (!detector->alignment_disabled)
         if (const int failed = Align(log, *detector, working, faces.get(), count)) return failed;
       ProcessResult(faces.get(), count, working.width, working.height, best.orientation, frame.scale());

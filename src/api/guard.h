@@ -1,6 +1,7 @@
 // The door of the C interface: one guard around every exported function, handles that know their kind, the locks.
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <type_traits>
 
@@ -39,6 +40,14 @@ Handle* FromHandle(cv_handle_t handle) {
   auto* base = static_cast<HandleBase*>(handle);
   return base && base->kind == Handle::kKind ? static_cast<Handle*>(base) : nullptr;
 }
+
+// Owns a handle record while it is being made.
+template <class Handle, void (*kDestroy)(cv_handle_t)>
+struct HandleDestroyer {
+  void operator()(Handle* handle) const { kDestroy(static_cast<HandleBase*>(handle)); }
+};
+template <class Handle, void (*kDestroy)(cv_handle_t)>
+using HandlePtr = std::unique_ptr<Handle, HandleDestroyer<Handle, kDestroy>>;
 
 // Held by the create functions of the tracker and the segmentation, and while a mouth is cut out.
 extern constinit std::mutex face_sdk_mutex;

@@ -21,10 +21,6 @@ struct SegmentHandle : HandleBase {
   std::unique_ptr<kvsdk::AlignmentLandmarkMouthMask> mouth_mask;
 };
 
-struct SegmentDestroyer {
-  void operator()(SegmentHandle* handle) const { cv_face_destroy_segment(static_cast<HandleBase*>(handle)); }
-};
-
 struct SegmentsDeleter {
   int count;
   void operator()(cv_face_segment_t* segments) const { cv_face_segment_release(segments, count); }
@@ -79,7 +75,7 @@ cv_result_t cv_face_segment_create_handle(cv_handle_t* handle, const char* model
         if (!handle) return CV_E_INVALID_ARGUMENT;
         log(1, "Face segment create hanlde in:%s\n", model_path ? model_path : "(null)");
         const lockHelper lock(face_sdk_mutex);
-        std::unique_ptr<SegmentHandle, SegmentDestroyer> made(new (std::nothrow) SegmentHandle);
+        HandlePtr<SegmentHandle, cv_face_destroy_segment> made(new (std::nothrow) SegmentHandle);
         if (!made) return CV_E_OUT_OF_MEMORY;
         if (!model_path) return CV_E_INVALID_ARGUMENT;
 

@@ -33,10 +33,7 @@ struct TrackerHandle : HandleBase {
         use_296(use_106 && !(config & (CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_FAST))),
         use_282(config & CV_FACE_TRACK_FINE_MOUTH && !(config & CV_FACE_TRACK_FAST)),
         fast_search(config & (CV_FACE_TRACK_FAST | CV_FACE_TRACK_FAST_SEARCH)),
-        threshold_preset(config & CV_FACE_TRACK_STRICT_3   ? 3
-                         : config & CV_FACE_TRACK_STRICT_2 ? 2
-                         : config & CV_FACE_TRACK_STRICT_1 ? 1
-                                                           : 0) {}
+        threshold_preset(PresetFromFlags(config)) {}
 
   const uint32_t config;
   const bool use_106, use_296;  // landmarks: 21; 106 with the forehead; 282 with the groups of extra points
@@ -57,10 +54,6 @@ struct TrackerHandle : HandleBase {
   int last_width = 0, last_height = 0;  // 0: no frame yet
   std::map<int, cv_rect_t> last_rects;  // by id
   bool reset_pending = false;           // the first mouth after a reset is taken as it comes
-};
-
-struct TrackerDestroyer {
-  void operator()(TrackerHandle* handle) const { cv_face_destroy_tracker(static_cast<HandleBase*>(handle)); }
 };
 
 int MakeTracker(const base::ApiLog& log, TrackerHandle& handle) {
@@ -208,7 +201,7 @@ cv_result_t cv_face_create_tracker(cv_handle_t* handle, const char* /*model_path
         if (!handle) return CV_E_INVALID_ARGUMENT;
         const lockHelper lock(face_sdk_mutex);
         log(1, "FACE_SDK cv_face_create_tracker in >>>>>>>>>>>>>>>>>>>>\n");
-        std::unique_ptr<TrackerHandle, TrackerDestroyer> made(new (std::nothrow) TrackerHandle(config));
+        HandlePtr<TrackerHandle, cv_face_destroy_tracker> made(new (std::nothrow) TrackerHandle(config));
         if (!made) return CV_E_OUT_OF_MEMORY;
         log(1, "FACE_SDK resize config:%d align_106:%d, align:296:%d,align:282:%d fast search:%d\n",
             ResizeConfigFromFlags(config), made->use_106, made->use_296, made->use_282, made->fast_search);
@@ -365,12 +358,18 @@ cv_result_t Set(const char* function, cv_handle_t handle, int given, int value, 
 }  // namespace
 
 cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val) {
-  auto* tracker = FromHandle<TrackerHandle>(handle);
-  if (tracker && limit == 0) return tracker->detect_face_cnt_limit = 0, CV_OK;  // followed faces stay
-  const cv_result_t code = Set("cv_face_track_set_detect_face_cnt_limit", handle, limit, limit < 0 ? INT_MAX : limit,
-                               &TrackerHandle::detect_face_cnt_limit, 1, val);
-  if (tracker) cv_common_tracking_compact_reset(tracker->tracker, 1);
-  return code;
+  return Guard([&]() -> cv_result_t {
+    auto* tracker = FromHandle<TrackerHandle>(handle);
+    if (tracker && limit == 0) {  // followed faces stay
+      tracker->detect_face_cnt_limit = 0;
+      if (val) *val = 0;
+      return CV_OK;
+    }
+    const cv_result_t code = Set("cv_face_track_set_detect_face_cnt_limit", handle, limit, limit < 0 ? INT_MAX : limit,
+                                 &TrackerHandle::detect_face_cnt_limit, 1, val);
+    if (tracker) cv_common_tracking_compact_reset(tracker->tracker, 1);
+    return code;
+  });
 }
 
 cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, int interval, int* val) {

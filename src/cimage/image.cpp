@@ -31,6 +31,10 @@ int64_t ImageBytes(uint32_t format, int64_t stride, int height) {
   return IsSubsampled(format) ? stride * height / 2 * 3 : stride * height;
 }
 
+bool IsTooLarge(uint32_t format, int64_t stride, int height) {
+  return stride > kMaxBytes || ImageBytes(format, stride, height) > kMaxBytes;
+}
+
 }  // namespace
 
 int64_t RowStride(const cv_image_t& image) {
@@ -44,9 +48,7 @@ int ExamineImage(const cv_image_t* image) {
   if (IsSubsampled(image->pixel_format) && (image->width % 2 || image->height % 2)) return CV_E_MODEL_FAILED;
   const int64_t row = PackedStride(image->pixel_format, image->width);
   if (image->stride && image->stride < row) return CV_E_INVALID_ARGUMENT;
-  if (row > kMaxBytes || ImageBytes(image->pixel_format, RowStride(*image), image->height) > kMaxBytes) {
-    return CV_E_OUT_OF_MEMORY;
-  }
+  if (IsTooLarge(image->pixel_format, RowStride(*image), image->height)) return CV_E_OUT_OF_MEMORY;
   for (int i = 0; image->image_pointers && i < CountOf(image); ++i) {
     if (!cv_image_get_data(image, i)) return CV_E_INVALID_ARGUMENT;
   }
@@ -62,12 +64,11 @@ int cv_image_allocate_ex(int count, int width, int height, int strict, cv_pixel_
     if (strict) throw kvsdk::core::CV_Common_DEV_Exception("cv_image_allocate_ex allocate error", -1);
     return CV_E_INVALID_PIXEL_FORMAT;
   }
-  const int64_t bytes = ImageBytes(format, stride, height);
-  if (stride > kMaxBytes || bytes > kMaxBytes) return CV_E_OUT_OF_MEMORY;
+  if (IsTooLarge(format, stride, height)) return CV_E_OUT_OF_MEMORY;
   ImagePtr image(new (std::nothrow) cv_image_t{});
   if (!image) return CV_E_OUT_OF_MEMORY;
   image->count = count ? count : 1;
-  image->data = std::calloc(image->count, bytes);
+  image->data = std::calloc(image->count, ImageBytes(format, stride, height));
   if (!image->data) return CV_E_OUT_OF_MEMORY;
   image->pixel_format = format;
   image->width = width;

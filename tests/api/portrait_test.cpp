@@ -150,9 +150,13 @@ TEST(Detector, DensePointsAndLimits) {
   EXPECT_EQ(threshold, 0.5f);
   EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0), -1);
   EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0.99f), CV_OK);
-  Faces strict;
-  EXPECT_EQ(strict.Detect(detector.handle, Portrait().image), CV_OK);
-  EXPECT_EQ(strict.count, 0);
+  for (int rectangles_alone : {0, 1}) {
+    EXPECT_EQ(cv_face_detect_disable_alignment(detector.handle, rectangles_alone), CV_OK);
+    Faces strict;
+    EXPECT_EQ(strict.Detect(detector.handle, Portrait().image), CV_OK);
+    EXPECT_EQ(strict.count, 0);
+    EXPECT_EQ(strict.faces, nullptr);
+  }
 }
 
 TEST(Detector, RefusesBadArguments) {

@@ -273,7 +273,8 @@ TEST(Tracker, RefusesBadArguments) {
   EXPECT_EQ(cv_face_track_set_alignment_threshold(tracker.handle, 5, nullptr), -1);
   EXPECT_EQ(cv_face_track_set_detect_interval(tracker.handle, -3, &value), 0);
   EXPECT_EQ(value, 20);
-  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, 0, nullptr), 0);
+  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, 0, &value), 0);
+  EXPECT_EQ(value, 0);
   EXPECT_EQ(cv_face_track(tracker.handle, good.data, CV_PIX_FMT_RGB888, 0, 8, 24, 3, &faces, &count), 0);
   EXPECT_EQ(faces, nullptr);
   EXPECT_EQ(count, 0);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <vector>
 
 #include "base/errors.h"
@@ -90,7 +91,8 @@ TEST(ImageRecord, AllocatesZeroedImages) {
   EXPECT_EQ(cv_image_allocate(4, 4, static_cast<cv_pixel_format>(15), &none), CV_E_INVALID_PIXEL_FORMAT);
   EXPECT_THROW(cv_image_allocate_ex(1, 4, 4, 1, static_cast<cv_pixel_format>(15), CV_DEVICE_CPU, &none),
                kvsdk::core::CV_Common_DEV_Exception);
-  EXPECT_EQ(cv_image_allocate(100000, 100000, CV_PIX_FMT_GRAY8, &none), CV_E_OUT_OF_MEMORY);
+  for (int side : {100000, INT_MAX})
+    EXPECT_EQ(cv_image_allocate(side, side, CV_PIX_FMT_BGR888, &none), CV_E_OUT_OF_MEMORY);
   EXPECT_EQ(none, nullptr);
   cv_image_release(nullptr);
 }
