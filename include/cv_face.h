@@ -46,7 +46,7 @@ enum {
   CV_E_INVALID_ARGUMENT = -1,      /* null pointer, impossible size or stride, unsupported number of landmarks */
   CV_E_INVALID_HANDLE = -2,        /* null, or a handle of another kind */
   CV_E_OUT_OF_MEMORY = -3,
-  CV_E_OPERATION_FAILED = -4,      /* a model could not work on its input */
+  CV_E_OPERATION_FAILED = -4,      /* the input could not be worked on; also rows that had to be packed */
   CV_E_INVALID_PIXEL_FORMAT = -6,  /* the operation does not take this format */
   CV_E_MODEL_FAILED = -8,          /* a model package cannot be used; also a 4:2:0 image with an odd side */
   CV_E_MODEL_MISSING = -10,
@@ -75,7 +75,7 @@ typedef enum cv_pixel_format CV_FACE_ENUM {
   CV_PIX_FMT_ABGR8888 = 10,
   CV_PIX_FMT_PIX64 = 11,   /* 8 bytes per pixel; no operation takes it */
   CV_PIX_FMT_GRAYF32 = 12,
-  CV_PIX_FMT_YUYV = 13,
+  CV_PIX_FMT_YUYV = 13,    /* this and the next: rows must be packed, and detectors that resize refuse them */
   CV_PIX_FMT_UYVY = 14
 } cv_pixel_format;
 
@@ -128,7 +128,7 @@ typedef struct cv_pose_t {
 
 /* What a model says beside the landmarks themselves. */
 typedef struct cv_face_extra_landmarks_t {
-  float affine_mat[9];  /* 3 x 3, row by row: the crop that the model saw */
+  float affine_mat[9];  /* 3 x 3, row by row: from the image to the crop that the model saw */
   cv_point3_t* points;
   int32_t count;
   int32_t aux0;         /* side of the model's input in pixels */
@@ -151,7 +151,7 @@ typedef struct cv_face_landmarks_t {
 #define CV_FACE_MAX_EXTENDED_POINTS 512
 
 /* A face as the detector and the tracker report it. The library allocates arrays of these records, and the release
- * function of the family frees them. They stay valid when the handle is destroyed. */
+ * function of the family, given the same count, frees them. They stay valid when the handle is destroyed. */
 typedef struct cv_face_result_t {
   cv_rect_t rect;
   float score;
@@ -200,9 +200,9 @@ enum {
   CV_FACE_DETECT_106_POINTS = 0x200,
   CV_FACE_DETECT_DENSE_POINTS = 0x400, /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
   CV_FACE_DETECT_FAST = 0x1000000,     /* for faces above 80 pixels in a frame of 1280 x 720 */
-  CV_FACE_DETECT_STRICT_1 = 0x10000000, /* ever fewer false faces */
-  CV_FACE_DETECT_STRICT_2 = 0x20000000,
-  CV_FACE_DETECT_STRICT_3 = 0x40000000
+  CV_FACE_DETECT_STRICT_1 = 0x10000000, /* built-in models: faces from a score of 0.5 up, as without a flag */
+  CV_FACE_DETECT_STRICT_2 = 0x20000000, /* 0.6 */
+  CV_FACE_DETECT_STRICT_3 = 0x40000000  /* 0.7 */
 };
 
 /* Makes a detector from the built-in models, or with the detector of a model package when a path is given. *handle is
@@ -249,7 +249,7 @@ enum {
   CV_FACE_TRACK_DEADLINE = 0x100000,   /* with two threads: new faces are caught up with in a fixed time */
   CV_FACE_TRACK_FAST = 0x1000000,      /* for faces above 80 pixels in a frame of 1280 x 720; no dense points */
   CV_FACE_TRACK_FAST_SEARCH = 0x2000000, /* the same with every kind of landmarks */
-  CV_FACE_TRACK_STRICT_1 = 0x10000000, /* only with two threads: ever fewer false faces */
+  CV_FACE_TRACK_STRICT_1 = 0x10000000, /* only with two threads: as CV_FACE_DETECT_STRICT_1 to 3 */
   CV_FACE_TRACK_STRICT_2 = 0x20000000,
   CV_FACE_TRACK_STRICT_3 = 0x40000000
 };
@@ -289,8 +289,8 @@ CV_FACE_API cv_result_t cv_face_segment_create_handle(cv_handle_t* handle, const
 CV_FACE_API void cv_face_destroy_segment(cv_handle_t handle); /* null is ignored */
 
 /* One record for each of the faces (at least 1) that the detector or the tracker has found in the image. Every face
- * needs its `landmarks.extra` with 106 or 282 points. The array belongs to the caller until cv_face_segment_release,
- * which takes the same count; after a failure there is none. */
+ * needs its `landmarks.extra` with 106 or 282 points; RGB888 and RGBA8888 images need packed rows. The array belongs to
+ * the caller until cv_face_segment_release, which takes the same count; after a failure there is none. */
 CV_FACE_API cv_result_t cv_face_segment_process(cv_handle_t handle, const cv_image_t* image,
                                                 const cv_face_result_t* faces, int face_count,
                                                 cv_face_segment_t** segments);
@@ -319,7 +319,8 @@ CV_FACE_API cv_result_t kv_iris_process(cv_handle_t handle, const cv_image_t* im
 
 /* Converts src to the pixel format of dst; both have the same size. Nearly every pair of GRAY8, 8-bit colour and 4:2:0
  * formats is served; RGB565, ABGR8888, YUYV and UYVY give GRAY8 and BGR888; GRAY16 gives GRAY8 with its brightness
- * stretched. CV_E_INVALID_PIXEL_FORMAT for any other pair, CV_E_MODEL_FAILED for a 4:2:0 image with an odd side. */
+ * stretched. CV_E_INVALID_PIXEL_FORMAT for any other pair, CV_E_MODEL_FAILED for a 4:2:0 image with an odd side,
+ * CV_E_OPERATION_FAILED for padded rows where a pair needs packed ones, as from 4:2:0 to GRAY8. */
 CV_FACE_API cv_result_t cv_common_image_color_convert(const cv_image_t* src, cv_image_t* dst);
 
 /* Copies the window rect of src (right and bottom exclusive), which has the size of dst. Same pixel format. */
