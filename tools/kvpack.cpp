@@ -1,35 +1,58 @@
-// kvpack [--zip] [--seal] SPEC.json OUT: builds a model package. Paths in SPEC are relative to it:
-//
-//   {"name": "M_Test_Vostrel", "version": [1, 2], "models": [
-//     {"name": "parameters", "type": "custom", "files": ["parameters.json"]},
-//     {"name": "rpn", "type": "caffe", "dir": "rpn", "outputs": ["bbox", "score"], "keep": []},
-//     {"name": "pca", "type": "pca", "mean": [1, 2], "projection": [[1, 0, 2], [0, 1, 3]]},
-//     {"name": "svm", "type": "svm", "files": ["svm.txt"]},
-//     {"name": "normal", "type": "norm", "src": [0.2, 0.4, 0.8], "dst": [0, 0.5, 1]}]}
-//
-// "dir" holds a network in any of its forms: rel.prototxt.bin with model.bin, or model.vncr.
+// Builds model packages.
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
-#include <iostream>
-#include <iterator>
-#include <nlohmann/json.hpp>
-#include <stdexcept>
+#include <sstream>
 
+#include "face/common/json.h"
+#include "sdk_model/model_loader.h"
 #include "sdk_model/package.h"
+#include "tools/command.h"
 
 namespace {
 
-using nlohmann::json;
+constexpr char kHelp[] = R"(usage: kvpack [--zip] [--seal] SPEC.json OUT
+
+Builds the model package OUT: compressed with --zip, enciphered with --seal. SPEC.json describes it, with paths that are
+relative to it:
+
+{"name": "M_Test_Vostrel", "version": [1, 2], "models": [
+  {"name": "parameters", "type": "custom", "files": ["parameters.json"]},
+  {"name": "rpn", "type": "caffe", "dir": "rpn", "outputs": ["bbox", "score"], "keep": []},
+  {"name": "pca", "type": "pca", "mean": [1, 2], "projection": [[1, 0, 2], [0, 1, 3]]},
+  {"name": "svm", "type": "svm", "files": ["svm.txt"]},
+  {"name": "normal", "type": "norm", "src": [0.2, 0.4, 0.8], "dst": [0, 0.5, 1]}]}
+
+custom  settings, handed to the component that asks for them
+caffe   a network: "dir" holds model.vncr, made by vrk3_compiler, or rel.prototxt.bin with model.bin, or both forms.
+        "outputs" are those that a run returns, in this order; without them the network decides.
+pca     subtracts the mean and multiplies with the projection, which has a row for each value of the mean
+svm     a text file of libsvm
+norm    maps scores "src", which increase, to "dst"
+)";
+
+using kvsdk::Json;
 using protector::Bytes;
 using Path = std::filesystem::path;
 
-Bytes ReadFile(const Path& path) {
-  std::ifstream in(path, std::ios::binary);
-  if (!in) throw std::runtime_error("cannot read " + path.string());
-  return Bytes(std::istreambuf_iterator<char>(in), {});
+[[noreturn]] void Fail(const std::string& reason) { throw std::runtime_error(reason); }
+
+std::string Text(const Json& object, const char* key) {
+  if (!object[key].IsText()) Fail("\"" + std::string(key) + "\" has to be a text");
+  return object[key].Text();
+}
+
+// A list of texts or numbers, which the description calls `name`.
+template <class T>
+std::vector<T> Items(const Json& list, const char* name) {
+  constexpr bool kTexts = std::is_same_v<T, std::string>;
+  bool good = list.IsList();
+  for (size_t i = 0; i < list.size(); ++i) good &= kTexts ? list[i].IsText() : list[i].IsNumber();
+  if (!good) Fail("\"" + std::string(name) + "\" has to be a list of " + (kTexts ? "texts" : "numbers"));
+  std::vector<T> items;
+  Convert(list, &items);
+  return items;
 }
 
 // The first 12 bytes of a SHA-256 digest: equal payloads get equal nonces, different ones different nonces.
@@ -75,13 +98,11 @@ std::array<uint8_t, 12> Nonce(Bytes message) {
   return nonce;
 }
 
-void FillMatrix(const json& rows, kv_model::Matrix* matrix) {
-  matrix->set_rows(static_cast<uint32_t>(rows.size()));
-  matrix->set_cols(static_cast<uint32_t>(rows.at(0).size()));
-  for (const json& row : rows) {
-    if (row.size() != matrix->cols()) throw std::runtime_error("rows of different lengths");
-    for (float value : row) matrix->add_data(value);
-  }
+void AddRow(const std::vector<float>& row, kv_model::Matrix* matrix) {
+  if (matrix->rows() && matrix->cols() != row.size()) Fail("rows of different lengths");
+  matrix->set_rows(matrix->rows() + 1);
+  matrix->set_cols(static_cast<uint32_t>(row.size()));
+  matrix->mutable_data()->Add(row.begin(), row.end());
 }
 
 template <class Message>
@@ -91,81 +112,112 @@ Bytes Serialize(const Message& message) {
 }
 
 // Adds one model to the description and its files to the list.
-void AddModel(const json& model, const Path& folder, kv_model::ModelMeta* meta,
+void AddModel(const Json& model, const Path& folder, kv_model::ModelFile* entry,
               std::vector<protector::PackageFile>* files) {
-  const std::string name = model.at("name"), type = model.at("type");
-  kv_model::ModelFile* entry = meta->add_model_file();
-  entry->set_name(name);
+  const std::string name = entry->name(), type = Text(model, "type");
+  const auto add = [&](const std::string& file, Bytes data) {
+    for (const auto& other : *files)
+      if (other.name == name + "/" + file) Fail("two files are called " + other.name);
+    files->push_back({name + "/" + file, std::move(data)});
+  };
   if (type == "custom" || type == "svm") {
     entry->set_type(type == "svm" ? kv_model::SVM : kv_model::CUSTOM);
-    for (const std::string file : model.at("files")) {
-      entry->add_file(name + "/" + Path(file).filename().string());
-      files->push_back({entry->file().Get(entry->file_size() - 1), ReadFile(folder / file)});
+    for (const std::string& file : Items<std::string>(model["files"], "files")) {
+      add(Path(file).filename().string(), tools::ReadFile(folder / file));
+      entry->add_file(files->back().name);
     }
   } else if (type == "caffe") {
     entry->set_type(kv_model::CAFFE);
     entry->add_file(name);
+    const Path network = folder / Text(model, "dir");
     const size_t before = files->size();
-    for (const char* form : {"rel.prototxt.bin", "model.bin", "model.vncr"}) {
-      const Path path = folder / model.at("dir").get<std::string>() / form;
-      if (exists(path)) files->push_back({name + "/" + form, ReadFile(path)});
-    }
-    if (files->size() == before) throw std::runtime_error("no network for " + name);
-    for (const std::string blob : model.value("outputs", json::array()))
-      entry->mutable_caffe_param()->add_output_name(blob);
-    for (const std::string blob : model.value("keep", json::array())) entry->mutable_caffe_param()->add_keep_blob(blob);
+    for (const char* form : {"rel.prototxt.bin", "model.bin", "model.vncr"})
+      if (exists(network / form)) add(form, tools::ReadFile(network / form));
+    if (files->size() == before) Fail("no network in " + network.string());
+    const auto blobs = [&model](const char* key) {
+      return model[key].IsNull() ? std::vector<std::string>() : Items<std::string>(model[key], key);
+    };
+    for (const std::string& blob : blobs("outputs")) entry->mutable_caffe_param()->add_output_name(blob);
+    for (const std::string& blob : blobs("keep")) entry->mutable_caffe_param()->add_keep_blob(blob);
   } else if (type == "pca") {
     entry->set_type(kv_model::PCA);
     entry->add_file(name + "/pca.bin");
     kv_model::PCAParam param;
-    FillMatrix(json::array({model.at("mean")}), param.mutable_mean());
-    FillMatrix(model.at("projection"), param.mutable_projection());
-    files->push_back({entry->file(0), Serialize(param)});
+    AddRow(Items<float>(model["mean"], "mean"), param.mutable_mean());
+    if (!model["projection"].IsList()) Fail("\"projection\" has to be a list of rows");
+    for (size_t i = 0; i < model["projection"].size(); ++i)
+      AddRow(Items<float>(model["projection"][i], "projection"), param.mutable_projection());
+    add("pca.bin", Serialize(param));
   } else if (type == "norm") {
     entry->set_type(kv_model::NORM);
-    for (float value : model.at("src")) entry->mutable_normalization_param()->add_threshold_src(value);
-    for (float value : model.at("dst")) entry->mutable_normalization_param()->add_threshold_dst(value);
+    const auto src = Items<float>(model["src"], "src"), dst = Items<float>(model["dst"], "dst");
+    entry->mutable_normalization_param()->mutable_threshold_src()->Add(src.begin(), src.end());
+    entry->mutable_normalization_param()->mutable_threshold_dst()->Add(dst.begin(), dst.end());
   } else {
-    throw std::runtime_error("unknown type " + type);
+    Fail("unknown type " + type);
   }
 }
 
-void Pack(const Path& spec_path, const Path& out_path, bool zip, bool seal) {
-  const Bytes text = ReadFile(spec_path);
-  const json spec = json::parse(text.begin(), text.end());
+Bytes Pack(const Path& description, bool zip, bool seal) {
+  const Bytes text = tools::ReadFile(description);
+  std::istringstream in(std::string(text.begin(), text.end()));
+  std::string error;
+  const auto spec = Json::Parse(in, &error);
+  if (!spec) Fail(description.string() + ": " + error);
   kv_model::ModelMeta meta;
-  meta.set_name(spec.at("name"));
-  meta.mutable_version()->set_major_number(spec.at("version").at(0));
-  meta.mutable_version()->set_minor_number(spec.at("version").at(1));
+  meta.set_name(Text(*spec, "name"));
+  const auto version = Items<int>((*spec)["version"], "version");
+  if (version.size() != 2 || std::ranges::min(version) < 0) Fail("\"version\" has to be two numbers");
+  meta.mutable_version()->set_major_number(static_cast<uint32_t>(version[0]));
+  meta.mutable_version()->set_minor_number(static_cast<uint32_t>(version[1]));
+
   std::vector<protector::PackageFile> files(1);
-  for (const json& model : spec.at("models")) AddModel(model, spec_path.parent_path(), &meta, &files);
+  const Json models = (*spec)["models"];
+  if (!models.IsList()) Fail("\"models\" has to be a list");
+  for (size_t i = 0; i < models.size(); ++i) {
+    kv_model::ModelFile* entry = meta.add_model_file();
+    entry->set_name(Text(models[i], "name"));
+    try {
+      AddModel(models[i], description.parent_path(), entry, &files);
+    } catch (const std::runtime_error& failure) {
+      Fail(entry->name() + ": " + failure.what());
+    }
+  }
   files[0] = {"meta.conf", Serialize(meta)};
 
   Bytes package = protector::WriteTar(files);
   if (zip) package = protector::WriteZip(package);
   if (seal) package = protector::WriteEnvelope(package, Nonce(package));
-  const protector::TarModelResource check(package);  // what cannot be opened is not written
-  std::ofstream out(out_path, std::ios::binary);
-  out.write(reinterpret_cast<const char*>(package.data()), static_cast<std::streamsize>(package.size()));
-  if (!out.flush()) throw std::runtime_error("cannot write " + out_path.string());
+  return package;
+}
+
+// Whether the library opens the package and makes all its models. It tells what it cannot. Networks in a form for
+// another engine are not tried.
+bool Loads(const Bytes& package) {
+  protector::ModelLoader loader;
+  if (loader.LoadBuffer(package.data(), package.data() + package.size()) != 0) return false;
+  loader.SetNetConfig("", {KV_COMPILED_GRAPH, nullptr});
+  return std::ranges::all_of(loader.resource().meta().model_file(), [&](const kv_model::ModelFile& entry) {
+    if (entry.type() == kv_model::CUSTOM) return true;
+    if (entry.type() == kv_model::CAFFE && !loader.resource().FindFile(entry.name() + "/model.vncr")) return true;
+    return std::unique_ptr<protector::Model>(loader.LoadByName(entry.name())) != nullptr;
+  });
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
   std::vector<std::string> arguments(argv + 1, argv + argc);
+  if (arguments == std::vector<std::string>{"--help"}) return std::fputs(kHelp, stdout) < 0;
   const bool zip = std::erase(arguments, "--zip") > 0, seal = std::erase(arguments, "--seal") > 0;
   if (arguments.size() != 2) {
-    std::cerr << "usage: kvpack [--zip] [--seal] SPEC.json OUT\n";
+    std::fputs("usage: kvpack [--zip] [--seal] SPEC.json OUT; --help describes SPEC.json\n", stderr);
     return 1;
   }
-  try {
-    Pack(arguments[0], arguments[1], zip, seal);
+  return tools::Run("kvpack", [&] {
+    const Bytes package = Pack(arguments[0], zip, seal);
+    if (!Loads(package)) return 1;
+    tools::WriteFile(arguments[1], package);
     return 0;
-  } catch (const protector::PackageError& error) {
-    std::cerr << "kvpack: " << error.reason << "\n";
-  } catch (const std::exception& error) {
-    std::cerr << "kvpack: " << error.what() << "\n";
-  }
-  return 1;
+  });
 }

@@ -9,18 +9,13 @@
 
 #include "kernels/core_type.h"
 #include "runtime/vrk3_runtime.h"
-#include "tools/network_files.h"
+#include "tools/command.h"
 
-int main(int argc, char** argv) {
-  if (argc < 2 || argc > 3) {
-    std::fprintf(stderr, "usage: %s NET.txt [WEIGHTS.bin]\n", argv[0]);
-    return 2;
-  }
-  if (const char* form = std::getenv("CORE_FORM")) kernels::SetCoreType(std::atoi(form));
+static int RunNetwork(const char* text, const char* weights) {
   vrk::VRK3Runtime runtime;
   {
-    const std::vector<uint8_t> bytes = tools::CompileFiles(argv[1], argc == 3 ? argv[2] : "", false);
-    if (bytes.empty() || runtime.LoadMemory(bytes.data(), bytes.size())) return 1;
+    const std::vector<uint8_t> bytes = tools::CompileFiles(text, weights, false);
+    if (runtime.LoadMemory(bytes.data(), bytes.size())) return 1;
   }
   vrk::TensorInfo tensor;
   for (size_t i = 0; runtime.Input(i, &tensor) == 0; ++i) {
@@ -40,4 +35,13 @@ int main(int argc, char** argv) {
                 std::accumulate(values.begin(), values.end(), 0.0));
   }
   return status ? 1 : 0;
+}
+
+int main(int argc, char** argv) {
+  if (argc < 2 || argc > 3) {
+    std::fputs("usage: run_network NET.txt [WEIGHTS.bin]\n", stderr);
+    return 2;
+  }
+  if (const char* form = std::getenv("CORE_FORM")) kernels::SetCoreType(std::atoi(form));
+  return tools::Run("run_network", [&] { return RunNetwork(argv[1], argc == 3 ? argv[2] : ""); });
 }

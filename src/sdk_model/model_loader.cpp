@@ -25,7 +25,7 @@ int Load(Open open) {
     open();
     return 0;
   } catch (const PackageError& error) {
-    return fail(error.reason, kBadPackage);
+    return fail(error.what(), kBadPackage);
   } catch (const std::bad_alloc&) {
     return fail("out of memory", kNoMemory);
   }

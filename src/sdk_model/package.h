@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <map>
 #include <span>
@@ -20,8 +21,13 @@ using ByteView = std::span<const uint8_t>;
 
 inline constexpr size_t kMaxPackageBytes = size_t{1} << 30;  // at every level
 
-struct PackageError {
-  const char* reason;
+class PackageError : public std::exception {
+ public:
+  explicit PackageError(const char* reason) : reason_(reason) {}
+  const char* what() const noexcept override { return reason_; }
+
+ private:
+  const char* reason_;
 };
 
 // "[sdk_common] WHAT failed:NAME" on standard error. It stays one line whatever the name holds.

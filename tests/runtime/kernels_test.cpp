@@ -585,6 +585,11 @@ const KernelCase kRegions[] = {
          return in[0](n, c, y, x) == most ? most : 0;
        });
      }},
+    {"prob_nms",  // as many passes as there can be
+     {{1, 1, 1, 4}},
+     "-1 1",
+     [](In in) { return Make(in[0].dims, [](int, int, int, int x) { return x == 0 ? 2 : 0; }); },
+     {2, 1, -1, NAN}},
     {"psroipooling", {{2, 8, 6, 7}, {1, 5, 1, 1}}, "2 2 f:1 f:1", BinsOf(1, 1, 0, 4, 4, 2, 2, false), {1, 1, 0, 4, 3}},
     {"roialign",
      {{2, 5, 6, 7}, {1, 5, 1, 1}},

@@ -28,6 +28,7 @@ namespace {
 class Builder {
  public:
   JsonValue root;
+  std::string* error;
 
   bool null() { return Add(nullptr); }
   bool boolean(bool value) { return Add(value); }
@@ -44,7 +45,11 @@ class Builder {
   bool start_array(size_t) { return Open(JsonValue::List()); }
   bool end_object() { return open_.pop_back(), true; }
   bool end_array() { return open_.pop_back(), true; }
-  bool parse_error(size_t, const std::string&, const nlohmann::detail::exception&) { return false; }
+  bool parse_error(size_t, const std::string&, const nlohmann::detail::exception& failure) {
+    const std::string_view text = failure.what();  // "[its kind] parse error at line 1, column 2: ..."
+    if (error) *error = text.substr(text.find("] ") + 2);
+    return false;
+  }
 
  private:
   static constexpr size_t kDeepest = 100;
@@ -72,8 +77,10 @@ class Builder {
 
 }  // namespace
 
-std::optional<Json> Json::Parse(std::istream& in) {
+std::optional<Json> Json::Parse(std::istream& in, std::string* error) {
+  if (error) *error = "nested too deep";
   Builder builder;
+  builder.error = error;
   if (!nlohmann::json::sax_parse(in, &builder)) return std::nullopt;
   return Json(std::make_shared<const JsonValue>(std::move(builder.root)));
 }

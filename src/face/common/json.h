@@ -23,8 +23,9 @@ class Json {
  public:
   Json() = default;  // null
 
-  // Nothing when the stream does not hold exactly one JSON value, or one nested deeper than 100 levels.
-  static std::optional<Json> Parse(std::istream& in);
+  // Nothing when the stream does not hold exactly one JSON value, or one nested deeper than 100 levels. `error` takes
+  // what is wrong, and where.
+  static std::optional<Json> Parse(std::istream& in, std::string* error = nullptr);
 
   Json operator[](std::string_view key) const;
   Json operator[](size_t index) const;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "runtime/kernels/layout.h"
@@ -269,7 +270,8 @@ void ProbNmsForward(const ProbNmsWords& words, const RuntimeTensor& in, float* s
               std::fill(to + row * w + std::max<int64_t>(x - r, 0), to + row * w + std::min(x + r, w - 1) + 1, 0.f);
             to[y * w + x] = most;
           }
-        if (!last && std::equal(from, from + plane, to)) pass = passes - 2;  // further ones change nothing
+        // Further passes change nothing. The bits are compared, since not-a-number equals nothing.
+        if (!last && std::memcmp(from, to, plane * sizeof(float)) == 0) pass = passes - 2;
         from = to;
       }
     }
