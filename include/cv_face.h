@@ -319,8 +319,9 @@ CV_FACE_API cv_result_t kv_iris_process(cv_handle_t handle, const cv_image_t* im
 
 /* Converts src to the pixel format of dst; both have the same size. Nearly every pair of GRAY8, 8-bit colour and 4:2:0
  * formats is served; RGB565, ABGR8888, YUYV and UYVY give GRAY8 and BGR888; GRAY16 gives GRAY8 with its brightness
- * stretched. CV_E_INVALID_PIXEL_FORMAT for any other pair, CV_E_MODEL_FAILED for a 4:2:0 image with an odd side,
- * CV_E_OPERATION_FAILED for padded rows where a pair needs packed ones, as from 4:2:0 to GRAY8. */
+ * stretched. CV_E_INVALID_PIXEL_FORMAT for any other pair, CV_E_MODEL_FAILED for a 4:2:0 image with an odd side.
+ * These want packed rows, and answer CV_E_OPERATION_FAILED to others: GRAY8 from RGB888, RGBA8888, 4:2:0, YUYV and
+ * UYVY; 4:2:0 from GRAY8 and from each other; BGR888 from YUYV and UYVY; RGB565 from BGR888. */
 CV_FACE_API cv_result_t cv_common_image_color_convert(const cv_image_t* src, cv_image_t* dst);
 
 /* Copies the window rect of src (right and bottom exclusive), which has the size of dst. Same pixel format. */
