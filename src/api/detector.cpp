@@ -97,7 +97,7 @@ int DetectInOrientations(const DetectorHandle& handle, const cv_image_t& image, 
     code = cv_common_detection_vostrel_detect(handle.detector, &found.turned.get(), &faces, &found.count);
     found.faces.reset(faces);
     log(1, "FACE_SDK cv_face_detect processOrientation detect out return:%d\n", code);
-    if (code) continue;
+    if (code) return code;
     for (int i = 0; i < found.count; ++i) found.score = std::max(found.score, faces[i].score);
     if (found.score > best->score) *best = std::move(found);
   }
@@ -217,8 +217,7 @@ cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv_pixel_forma
     }
 
     float threshold = 0;
-    get_detector_threshold(detector->detector, &threshold);
-    if (detector->threshold != 0) threshold = detector->threshold;
+    cv_face_detect_get_threshold(handle, &threshold);
     const auto kept = std::stable_partition(best.faces.get(), best.faces.get() + best.count,
                                             [&](const auto& face) { return face.score >= threshold; });
     const int count = static_cast<int>(kept - best.faces.get());

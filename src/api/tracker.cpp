@@ -48,7 +48,6 @@ struct TrackerHandle : HandleBase {
 
   int detect_face_cnt_limit = INT_MAX;
   int detect_interval = kDetectInterval;
-  int align_threshold = 10;
 
   int frame_counter = 0;
   int last_width = 0, last_height = 0;  // 0: no frame yet
@@ -377,9 +376,12 @@ cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, int interval, 
              &TrackerHandle::detect_interval, 2, val);
 }
 
-cv_result_t cv_face_track_set_alignment_threshold(cv_handle_t handle, int threshold, int* val) {
-  return Set("cv_face_track_set_alignment_threshold", handle, threshold, threshold, &TrackerHandle::align_threshold, 7,
-             val);
+// Kept for applications that link to them: no tracker has such settings.
+cv_result_t cv_face_track_set_alignment_threshold(cv_handle_t handle, int threshold, int* /*val*/) {
+  base::ApiLog(kFile, "cv_face_track_set_alignment_threshold")(
+      1, "FACE_SDK cv_face_track_set_alignment_threshold in:%p ,align_threshold:%d >>>>>>>>>>>>>>>>>>>>\n", handle,
+      threshold);
+  return FromHandle<TrackerHandle>(handle) ? CV_E_INVALID_ARGUMENT : CV_E_INVALID_HANDLE;
 }
 
 cv_result_t cv_face_track_set_tracking_config(cv_handle_t handle, int value, float ratio) {
