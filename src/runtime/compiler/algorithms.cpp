@@ -51,7 +51,7 @@ Tuning WinogradTuning(const ConvShape& s) {
 
 template <int kTile>  // whole rows of tiles, about 50 of them in a block
 Tuning WinogradRowsTuning(const ConvShape& s) {
-  const int32_t cols = std::min((s.out_w + kTile - 1) / kTile, 50), rows = 50 / cols;
+  const int32_t cols = std::clamp((s.out_w + kTile - 1) / kTile, 1, 50), rows = 50 / cols;
   return {rows * kTile + 2, cols * kTile + 2, std::min(R4(s.c), 128), std::min(R4(s.outputs), 64)};
 }
 

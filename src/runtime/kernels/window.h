@@ -11,7 +11,6 @@ namespace vrk {
 enum class Beyond : uint8_t {  // what a window holds beyond the plane
   kZero,
   kMirror,  // the plane mirrored at its first or last pixel; 0 where the mirror lies outside as well
-  kKeep,    // what was there before
 };
 
 // The row or column of a plane that stands at place i, or -1 beyond it.
@@ -30,7 +29,6 @@ void CopyWindow(const float* plane, int64_t height, int64_t width, int64_t y, in
     const int64_t from = SourceOf(kBeyond, y + r, height);
     const float* row = plane + from * width * kFloats;
     const auto fill = [&](int64_t begin, int64_t end) {
-      if (kBeyond == Beyond::kKeep) return;
       if (kBeyond == Beyond::kZero || from < 0)
         return (void)std::fill(out + begin * kFloats, out + end * kFloats, 0.0f);
       for (int64_t c = begin; c < end; ++c) {
