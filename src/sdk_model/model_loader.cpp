@@ -44,12 +44,18 @@ Bytes ReadFile(const char* path) {
   return bytes;
 }
 
-// The engines that can run a network of the package come in the order of these files.
-uint32_t EngineFor(const TarModelResource& resource, const kv_model::ModelFile& entry) {
-  if (!entry.file_size()) return 0;
-  if (resource.FindFile(entry.file(0) + "/rel.prototxt.bin")) return KV_LAYERS;
-  if (resource.FindFile(entry.file(0) + "/model.vncr")) return KV_COMPILED_GRAPH;
-  return 0;
+// A network for the given engine, or for the first one that is there and whose form the package has.
+CaffeModel* CreateNetwork(const TarModelResource& resource, const kv_model::ModelFile& entry, uint32_t engine) {
+  constexpr struct {
+    uint32_t engine;
+    const char* file;
+  } kForms[] = {{KV_LAYERS, "/rel.prototxt.bin"}, {KV_COMPILED_GRAPH, "/model.vncr"}};
+  ModelKindRegistry& registry = ModelKindRegistry::Instance();
+  if (engine) return registry.Create(static_cast<int>(engine));
+  for (const auto& form : kForms)
+    if (entry.file_size() && resource.FindFile(entry.file(0) + form.file))
+      if (CaffeModel* model = registry.Create(static_cast<int>(form.engine))) return model;
+  return nullptr;
 }
 
 template <class ValueModel>
@@ -60,8 +66,7 @@ std::unique_ptr<Model> Make(const TarModelResource& resource, const kv_model::Mo
 
 std::unique_ptr<Model> MakeNetwork(TarModelResource& resource, const kv_model::ModelFile& entry,
                                    cv_model_net_config_t config) {
-  if (!config.engine) config.engine = EngineFor(resource, entry);
-  std::unique_ptr<CaffeModel> model(ModelKindRegistry::Instance().Create(static_cast<int>(config.engine)));
+  std::unique_ptr<CaffeModel> model(CreateNetwork(resource, entry, config.engine));
   if (!model) return nullptr;
   model->package_name = resource.meta().name();
   return model->Init(resource, entry.name(), config) ? std::move(model) : nullptr;

@@ -34,6 +34,7 @@ struct Folder {
         "input x 1 1 1 2\nkernel VRK3.fp32.relu a x\nkernel VRK3.fp32.scales b a words: f:2 f:1\noutput a b\n", {},
         false, &error);
     Write("net/model.vncr", {network.begin(), network.end()});
+    Write("net/rel.prototxt.bin", "the form for an engine that is missing");
   }
   ~Folder() { std::filesystem::remove_all(path); }
 
