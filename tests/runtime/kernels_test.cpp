@@ -499,6 +499,7 @@ const KernelCase kPlaces[] = {
     {"correlation2d", {{2, 6, 2, 3}, {4, 6, 4, 5}}, "3", Correlate(3)},
     {"correlation2d", {{1, 5, 3, 3}, {1, 5, 6, 7}}, "5", Correlate(5)},
     {"correlation2d", {{2, 12, 3, 3}, {4, 4, 6, 7}}, "2", Correlate(2)},
+    {"correlation2d", {{1, 3, 2, 3}, {1, 1, 4, 5}}, "0", Correlate(1)},
     {"correlation1d", {kOdd, kOdd}, "2 1 1 1 2 0 0 0 0", Correlate1d(0, 0)},
     {"correlation1d", {kOdd, kOdd}, "2 3 1 1 1 1 0 0 1", Correlate1d(1, 1)},
     {"draw_heatmap",

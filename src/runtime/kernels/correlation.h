@@ -16,7 +16,7 @@ class Correlation2dKernel final : public RuntimeKernel {
   int Execute() override;
 
  private:
-  bool PerChannel() const { return shape_.group == shape_.c; }
+  bool PerChannel() const { return shape_.group == shape_.c && shape_.outputs == shape_.c; }
   bool Sums() const { return PerChannel() && groups_ != shape_.c; }
   int64_t PlainTemplate() const;
 

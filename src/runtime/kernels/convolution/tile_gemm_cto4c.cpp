@@ -32,7 +32,7 @@ void Unfold(const ConvShape& s, const float* padded, int64_t first, float* panel
     const int64_t output = std::min(first + i, s.OutPixels() - 1);
     places[i] = output / s.out_w * s.stride_h * width + output % s.out_w * s.stride_w;
   }
-  const bool one_run = places[kTile - 1] == places[0] + kTile - 1;
+  const bool one_run = first + kTile <= s.OutPixels() && places[kTile - 1] == places[0] + kTile - 1;
   for (int64_t c = 0; c < s.GroupInputs(); ++c, padded += PaddedRows(s) * width)
     for (int64_t ky = 0; ky < s.kernel_h; ++ky)
       for (int64_t kx = 0; kx < s.kernel_w; ++kx, panel += kTile) {
