@@ -24,8 +24,11 @@ void CheckTile(float error) {
         for (int i = 0; i < F::n; ++i) column[i] = vld1q_f32(tile[i][j]);
       },
       [&](int, int i, int j, float32x4_t x) { products[i][j] = vmulq_n_f32(x, weights[i][j]); });
-  TransformOutput<F, kSums, kBiasFirst>([&](int i, int j) { return products[i][j]; }, vdupq_n_f32(3),
-                                        [&](int i, int j, float32x4_t x) { vst1q_f32(out[i][j], x); });
+  TransformOutput<F, kSums, kBiasFirst>(
+      [&](int j, float32x4_t(&column)[F::n]) {
+        for (int i = 0; i < F::n; ++i) column[i] = products[i][j];
+      },
+      vdupq_n_f32(3), [&](int i, int j, float32x4_t x) { vst1q_f32(out[i][j], x); });
   for (int i = 0; i < F::m * F::m * 4; ++i) {
     const int y = i / 4 / F::m, x = i / 4 % F::m;
     double sum = 3;

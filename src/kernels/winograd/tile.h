@@ -108,15 +108,15 @@ CVFACE_UNROLLED inline void TransformInput(int tiles, In in, Out out) {
                         [&](int j, float32x4_t value) CVFACE_UNROLLED { out(tile, i, j, value); });
 }
 
-// AT * p * A + bias: in(row, column) gives p, out(row, column, value) takes the result. The bias begins or ends each
-// sum.
+// AT * p * A + bias: in(column, x) loads a column of p, out(row, column, value) takes the results. The bias begins or
+// ends each sum.
 template <class F, Sums kSums, bool kBiasFirst, class In, class Out>
 CVFACE_UNROLLED inline void TransformOutput(In in, float32x4_t bias, Out out) {
   float32x4_t columns[F::m][F::n];
 #pragma GCC unroll 1
   for (int j = 0; j < F::n; ++j) {
     float32x4_t x[F::n];
-    Unroll<F::n>([&](auto i) CVFACE_UNROLLED { x[i] = in(i, j); });
+    in(j, x);
     TimesAt<F, kSums>(x, nullptr, [&](int i, float32x4_t v) CVFACE_UNROLLED { columns[i][j] = v; });
   }
 #pragma GCC unroll 1

@@ -117,6 +117,8 @@ class Winograd {
   // have 4), in a band in panels of 10 tiles, in a panel four rows after the other.
   void TransformOutputs(int64_t rows, int64_t row, float32x4_t bias, float* plane) {
     const int64_t band = row / 8 * 8, height = std::min<int64_t>(8, rows - band), stride = 4 * s_.out_w;
+    const int64_t position = rows * slots_;
+    const float32x4_t lowest = lowest_;
     const float* products = products_ + band * slots_ + (row - band) * 10;
     for (int64_t tile = 0; tile < count_; ++tile) {
       const float* in = products + tile / 10 * 10 * height + tile % 10 * 4;
@@ -127,9 +129,13 @@ class Winograd {
       float* const to = whole ? out : copy;
       const int64_t to_stride = whole ? stride : 4 * F::m;
       TransformOutput<F, kSums, false>(
-          [&](int i, int j) CVFACE_UNROLLED { return vld1q_f32(in + (i * F::n + j) * rows * slots_); }, bias,
+          [&](int j, float32x4_t(&column)[F::n]) CVFACE_UNROLLED {
+            const float* at = in + j * position;
+            Unroll<F::n>([&](auto i) CVFACE_UNROLLED { column[i] = vld1q_f32(at), at += F::n * position; });
+          },
+          bias,
           [&](int i, int j, float32x4_t value)
-              CVFACE_UNROLLED { vst1q_f32(to + i * to_stride + 4 * j, vmaxq_f32(value, lowest_)); });
+              CVFACE_UNROLLED { vst1q_f32(to + i * to_stride + 4 * j, vmaxq_f32(value, lowest)); });
       if (whole) continue;
       for (int64_t i = 0; i < std::min<int64_t>(F::m, height_left); ++i)
         std::copy_n(copy + i * to_stride, 4 * std::min<int64_t>(F::m, width_left), out + i * stride);
