@@ -195,8 +195,9 @@ namespace {
 template <class Open>
 int OpenLoader(protector::ModelLoader** out, Open open) {
   *out = nullptr;
-  auto loader = std::make_unique<protector::ModelLoader>();
-  const int code = open(*loader);
+  std::unique_ptr<protector::ModelLoader> loader;
+  int code = protector::Load([&] { loader = std::make_unique<protector::ModelLoader>(); });
+  if (code == 0) code = open(*loader);
   if (code == 0) *out = loader.release();
   return code;
 }

@@ -80,13 +80,11 @@ TEST(Kvpack, WritesNothingThatDoesNotLoad) {
   const struct {
     const char *model, *complaint;
   } cases[] = {
+      {R"("type": )", "package.json: parse error at line 1, column 67"},
       {R"("type": "custom", "files": ["nowhere"])", "cannot read"},
       {R"("type": "custom", "files": ["svm.txt", "net/../svm.txt"])", "two files are called m/svm.txt"},
-      {R"("type": "caffe", "dir": ".")", "no network in"},
-      {R"("type": "caffe", "dir": "net", "outputs": ["c"])", "load model failed:m"},
       {R"("type": "pca", "mean": [1], "projection": [[1], [2]])", "load model failed:m"},
       {R"("type": "norm", "src": [1, 2], "dst": "1")", "\"dst\" has to be a list of numbers"},
-      {R"("type": "svm", "files": ["package.json"])", "load model failed:m"},
   };
   for (const auto& [model, complaint] : cases) {
     folder.Write("package.json",

@@ -4,6 +4,7 @@
 
 #include <iterator>
 
+#include "base/allocations.h"
 #include "sdk_model/packages.h"
 
 using protector::WriteTar;
@@ -110,4 +111,20 @@ TEST(ModelLoader, RefusesWhatIsMissing) {
   }
   cv_common_unload_model(nullptr);
   cv_common_model_get_name(nullptr, nullptr);
+}
+
+TEST(ModelLoader, SaysWhenThereIsNoMemory) {
+  kv_model::ModelMeta meta;
+  AddEntry(&meta, "norm", kv_model::NORM, {});
+  const protector::Bytes package = protector::WriteZip(WriteTar({{"meta.conf", ToBytes(meta)}}));
+  testing::internal::CaptureStderr();
+  int code = -3, left = 0;
+  for (; code == -3; ++left) {
+    allocations.left = left;
+    const auto loader = Open(package, &code);
+    allocations.left = -1;
+  }
+  testing::internal::GetCapturedStderr();
+  EXPECT_EQ(code, 0);
+  EXPECT_GT(left, 5);
 }
