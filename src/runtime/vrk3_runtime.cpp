@@ -161,7 +161,7 @@ int VRK3Runtime::MarkReadWrite(const std::string& name) {
 int VRK3Runtime::SetInputShapes(const std::array<int, 4>* dims, size_t count) {
   return ReportOn(imp_, "setting the input shapes", [&](RuntimeImp& network) {
     std::vector<Dims> shapes;
-    for (size_t i = 0; dims && i < std::min<size_t>(count, 257); ++i)
+    for (size_t i = 0; dims && i < std::min(count, network.inputs().size() + 1); ++i)  // one too many is refused
       std::ranges::copy(dims[i], shapes.emplace_back().begin());
     return network.SetInputShapes(shapes);
   });

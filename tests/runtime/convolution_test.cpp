@@ -57,6 +57,7 @@ const Case kCases[] = {
     {"8 x 8 on gray, stride 4", 1, 27, 31, 2, 8, 8, 4},
     {"3 x 3 on gray, dilated", 1, 9, 12, 5, 3, 3, 1, 2, 1, 2, 2},
     {"5 x 5 on gray", 1, 7, 6, 9, 5, 5, 1, 2},
+    {"3 x 3, stride 3", 5, 11, 9, 13, 3, 3, 3, 1},
     {"3 x 3, wide border", 3, 4, 3, 4, 3, 3, 1, 2},
     {"3 x 3, two rows of 5 outputs", 3, 4, 7, 12, 3, 3, 1, 0, 3},
     {"3 x 3 in odd groups", 12, 9, 8, 12, 3, 3, 1, 1, 2, 1, 2},
@@ -194,6 +195,17 @@ TEST(Convolution, WhatAMemberCannotComputeIsRefused) {
     EXPECT_EQ(network.Run(), kRejectedValue) << options;
     EXPECT_EQ(network.Out("y"), std::vector<float>(256)) << options;
   }
+}
+
+// Containers hold packed weights as well, whose form the stride does not change.
+TEST(Convolution, DirectConvPacksAlikeForEveryStride) {
+  ConvShape s;
+  s.kernel_h = s.kernel_w = 3, s.c = 4, s.outputs = 13;
+  GuardedFloats raw(13 * 4 * 9), packed(16 * 4 * 9), other(packed.size());
+  kConvDirect.pack(s, raw.Fill(1u).data(), packed.data());
+  s.stride_h = s.stride_w = 3;
+  kConvDirect.pack(s, raw.data(), other.data());
+  EXPECT_TRUE(other.SameBits(packed));
 }
 
 // Weights that a container holds in packed form, in blocks of 16 outputs by 4 channels.

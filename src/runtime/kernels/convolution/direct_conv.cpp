@@ -56,8 +56,11 @@ int64_t Rows(const ConvShape& s) { return base::RoundUp(s.GroupOutputs(), 4); }
 // Input channels of a group as the kernels see them
 int64_t Depth(const ConvShape& s, bool plain) { return plain ? s.GroupInputs() : base::RoundUp(s.GroupInputs(), 4); }
 
-// Output channels of the next block. The general kernels take the last 5 to 7 together.
-int64_t BlockOutputs(int64_t left, bool general) { return left >= (general ? 5 : 8) ? 8 : 4; }
+// Output channels of the next block. Filters that never have a kernel of their own take the last 5 to 7 together.
+int64_t BlockOutputs(const ConvShape& s, int64_t left) {
+  const bool special = s.kernel_h == s.kernel_w && (s.kernel_h == 3 || s.kernel_h == 5);
+  return left >= (special ? 8 : 5) ? 8 : 4;
+}
 
 // Adds the bias and writes the sums of a block to their place in the output. In each row of sums the first four
 // channels of some columns lie together, then their last four.
@@ -96,7 +99,7 @@ int Forward(const ConvShape& s, const ConvData& data) {
           d.scratch + c * in_rows * in_cols);
 
     for (int64_t o = 0, block; o < outputs; o += block) {
-      block = BlockOutputs(outputs - o, !eight);
+      block = BlockOutputs(s, outputs - o);
       const Kernel* const kernel = block == 8 ? eight : four;
       std::fill_n(sums, rows * cols * block, 0.0f);
       for (int64_t c = 0; c < depth; c += s.tuning[0]) {
@@ -137,7 +140,7 @@ void PackWeights(const ConvShape& s, bool plain, const float* raw, float* packed
       return input < inputs ? raw[(output * inputs + input) * taps + step / lanes % taps] : 0.0f;
     };
     for (int64_t o = 0, block; o < outputs; o += block) {
-      block = BlockOutputs(outputs - o, !Find(s, plain, 8));
+      block = BlockOutputs(s, outputs - o);
       packed = kernels::PackBand(o, outputs, block, Depth(s, plain) * taps, weight, packed);
     }
   }
