@@ -110,6 +110,13 @@ TEST(BrokenPackage, NamesAndNesting) {
   EXPECT_FALSE(loader->LoadByName("a\nb\x1b[2J"));
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "[sdk_common] load model failed:a?b?[2J\n");
 
+  // Callers give the package's name 256 bytes.
+  for (const auto& [name, opens] :
+       {std::pair(std::string(255, 'x'), true), {std::string(256, 'x'), false}, {std::string("a\0b", 3), false}}) {
+    meta.set_name(name);
+    EXPECT_EQ(Use(protector::WriteTar({{"meta.conf", ToBytes(meta)}})), opens) << name;
+  }
+
   const Bytes unknown_groups(1 << 19, 15 << 3 | 3);  // each inside the one before
   EXPECT_FALSE(Use(protector::WriteTar({{"meta.conf", unknown_groups}})));
 }
