@@ -27,6 +27,7 @@ relative to it:
 custom  settings, handed to the component that asks for them
 caffe   a network: "dir" holds model.vncr, made by vrk3_compiler, or rel.prototxt.bin with model.bin, or both forms.
         "outputs" are those that a run returns, in this order; without them the network decides.
+        "keep" names blobs that a run must leave readable; model.vncr says so itself.
 pca     subtracts the mean and multiplies with the projection, which has a row for each value of the mean
 svm     a text file of libsvm
 norm    maps scores "src", which increase, to "dst"
