@@ -132,6 +132,9 @@ TEST(Segmentation, RefusesWhatItCannotCutOut) {
   std::fill_n(turned.extra.affine_mat, 9, 0.f);  // a record that never had a crop
   StageFace nowhere;
   OpenMouth(nowhere, std::numeric_limits<float>::quiet_NaN());
+  StageFace endless;
+  OpenMouth(endless);
+  endless.points[90].x = 20000;
   cv_face_result_t bare{};
 
   const auto with = [&](auto change) {
@@ -165,6 +168,7 @@ TEST(Segmentation, RefusesWhatItCannotCutOut) {
       {"closed in one point", &frame.image, &no_mouth.record, 1, -4},
       {"no crop", &frame.image, &turned.record, 1, -4},
       {"no position", &frame.image, &nowhere.record, 1, -4},
+      {"no end", &frame.image, &endless.record, 1, -1},
   };
   cv_face_segment_t marker{}, *segments = &marker;
   for (const auto& row : cases) {

@@ -55,6 +55,9 @@ std::optional<AlignmentLandmarkBase::PartRegion> AlignmentLandmarkMouth::GetPart
   return PartRegion{.centre = {(right.x + left.x) / 2, (upper.y + lower.y) / 2}, .side = size * ratio_, .steady = true};
 }
 
+// In pixels. Settings or landmarks that are no good could ask for gigabytes and minutes.
+constexpr int64_t kLargestMap = 1 << 26;
+
 std::optional<MapBox> LocateMap(int width, int height, const float image_to_map[9], const float map_to_image[9]) {
   const float w = static_cast<float>(width), h = static_cast<float>(height);
   std::vector<imgbase::Point_<float>> corners = {{0, 0}, {0, h}, {w, h}, {w, 0}};
@@ -69,7 +72,7 @@ std::optional<MapBox> LocateMap(int width, int height, const float image_to_map[
   MapBox box{Saturate<int>(left), Saturate<int>(top), 0, 0, {}};
   box.width = Saturate<int>(int64_t{Saturate<int>(right)} - box.left);
   box.height = Saturate<int>(int64_t{Saturate<int>(bottom)} - box.top);
-  if (box.width < 1 || box.height < 1) return {};
+  if (box.width < 1 || box.height < 1 || int64_t{box.width} * box.height > kLargestMap) return {};
   const float x = static_cast<float>(box.left), y = static_cast<float>(box.top), *m = image_to_map;
   const float to_map[9] = {m[0], m[1], m[0] * x + m[1] * y + m[2], m[3], m[4], m[3] * x + m[4] * y + m[5], 0, 0, 1};
   std::copy_n(to_map, 9, box.to_map);

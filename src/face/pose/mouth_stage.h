@@ -31,7 +31,7 @@ struct MapBox {
   int left, top, width, height;
   float to_map[9];  // from a pixel of the box
 };
-// Nothing when the box has no pixels.
+// Nothing when the box has no pixels, or more than any mouth.
 std::optional<MapBox> LocateMap(int width, int height, const float image_to_map[9], const float map_to_image[9]);
 
 inline uint8_t ProbabilityToByte(float value) { return base::Saturate<uint8_t>(value * 255); }
