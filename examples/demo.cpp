@@ -35,7 +35,7 @@ int main(int count, char** arguments) {
       picture.Box(left, top, right, bottom, {0, 255, 0});
       if (video) picture.Number(left, top - 20, face.id, {255, 0, 0});
       for (int p = 0; p < face.landmarks.count; ++p)
-        picture.Dot(face.landmarks.points[p].x, face.landmarks.points[p].y, picture.width / 600, {255, 255, 0});
+        picture.Dot(face.landmarks.points[p].x, face.landmarks.points[p].y, 1 + (right - left) / 300, {255, 255, 0});
     }
     (video ? cv_face_release_tracker_result : cv_face_release_detector_result)(faces, found);
 
