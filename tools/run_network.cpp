@@ -42,6 +42,7 @@ int main(int argc, char** argv) {
     std::fputs("usage: run_network NET.txt [WEIGHTS.bin]\n", stderr);
     return 2;
   }
-  if (const char* form = std::getenv("CORE_FORM")) kernels::SetCoreType(std::atoi(form));
+  if (const char* form = std::getenv("CORE_FORM"))
+    kernels::SetCoreForm(static_cast<kernels::CoreForm>(std::atoi(form)));
   return tools::Run("run_network", [&] { return RunNetwork(argv[1], argc == 3 ? argv[2] : ""); });
 }

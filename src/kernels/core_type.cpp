@@ -41,6 +41,6 @@ CoreForm DetectCoreForm() {
   return form;
 }
 
-void SetCoreType(int form) { core_form.store(static_cast<CoreForm>(form), std::memory_order_relaxed); }
+void SetCoreForm(CoreForm form) { core_form.store(form, std::memory_order_relaxed); }
 
 }  // namespace kernels

@@ -16,7 +16,7 @@ CoreForm DetectCoreForm();
 // For kernels that have one form for all in-order cores: 1 on those, else 0.
 inline int DetectCoreType() { return DetectCoreForm() != kOutOfOrder; }
 
-// A CoreForm; with kUnknownCore the next use measures again.
-void SetCoreType(int form);
+// With kUnknownCore the next use measures again.
+void SetCoreForm(CoreForm form);
 
 }  // namespace kernels

@@ -5,13 +5,15 @@
 
 namespace kernels {
 
-// e^v = fraction * 2^exponent, for v within +-88.37626.
+// e^x = fraction * 2^exponent. x is limited to +-88.37626 before, so no result is 0 or infinite; not-a-number stays so.
 struct SplitExponential {
   float32x4_t fraction;
   int32x4_t exponent;
 };
 
-inline SplitExponential SplitExp(float32x4_t v) {
+inline SplitExponential SplitExp(float32x4_t x) {
+  constexpr float kLimit = 88.37626f;
+  const float32x4_t v = vmaxq_f32(vminq_f32(x, vdupq_n_f32(kLimit)), vdupq_n_f32(-kLimit));
   const float32x4_t f = vfmaq_f32(vdupq_n_f32(0.5f), v, vdupq_n_f32(1.442695f));  // v / ln 2, to be rounded down
   const float32x4_t truncated = vcvtq_f32_s32(vcvtq_s32_f32(f));
   const float32x4_t one = vdupq_n_f32(1), half = vdupq_n_f32(0.5f);
@@ -26,10 +28,8 @@ inline SplitExponential SplitExp(float32x4_t v) {
   return {vaddq_f32(vfmaq_f32(r, vmulq_f32(r, r), p), one), vcvtq_s32_f32(n)};
 }
 
-// e^x for any x: limited to +-88.37626 before, so that no result is 0 or infinite. Not-a-number stays so.
 inline float32x4_t Exp(float32x4_t x) {
-  constexpr float kLimit = 88.37626f;
-  const auto [fraction, exponent] = SplitExp(vmaxq_f32(vminq_f32(x, vdupq_n_f32(kLimit)), vdupq_n_f32(-kLimit)));
+  const auto [fraction, exponent] = SplitExp(x);
   // 2^-127 is no normal number, so the power of two comes in two parts.
   const auto power = [](int32x4_t n) { return vreinterpretq_f32_s32(vshlq_n_s32(vaddq_s32(n, vdupq_n_s32(127)), 23)); };
   const int32x4_t half = vshrq_n_s32(exponent, 1);

@@ -25,7 +25,7 @@ int64_t OnlineProcessors() { return std::max(1L, sysconf(_SC_NPROCESSORS_ONLN));
 
 // A failure writes one line with its cause.
 template <class Body>
-int Report(const char* operation, const std::unique_ptr<RuntimeImp>& network, Body body) {
+int Report(const std::unique_ptr<RuntimeImp>& network, const char* operation, Body body) {
   int status = kNoMemory;
   const char* cause = "no memory";
   try {
@@ -40,7 +40,7 @@ int Report(const char* operation, const std::unique_ptr<RuntimeImp>& network, Bo
 // The same for what needs a loaded network.
 template <class Body>
 int ReportOn(const std::unique_ptr<RuntimeImp>& network, const char* operation, Body body) {
-  return Report(operation, network, [&] { return network ? body(*network) : int{kInvalidData}; });
+  return Report(network, operation, [&] { return network ? body(*network) : int{kInvalidData}; });
 }
 
 int Describe(const RuntimeTensor* tensor, TensorInfo* info) {
@@ -82,7 +82,7 @@ int VRK3Runtime::SetOption(uint32_t id, int64_t value) {
   switch (id) {
     case kOptionCoreType:
       if (value < 0 || value > 2) return kInvalidData;
-      kernels::SetCoreType(static_cast<int>(value) - 1);
+      kernels::SetCoreForm(static_cast<kernels::CoreForm>(value - 1));
       return kOk;
     case kOptionCpuModel:
       return kInvalidData;
@@ -98,7 +98,7 @@ int VRK3Runtime::SetOption(uint32_t id, int64_t value) {
 int VRK3Runtime::SetOptionText(uint32_t id, const char* text) {
   if (id > kOptionThreads) return kRejectedValue;
   if (id != kOptionCpuModel || !text) return kInvalidData;
-  kernels::SetCoreType(strcasestr(text, "cortex-a53") != nullptr);
+  kernels::SetCoreForm(strcasestr(text, "cortex-a53") ? kernels::kCortexA53 : kernels::kOutOfOrder);
   return kOk;
 }
 
@@ -128,7 +128,7 @@ int VRK3Runtime::LoadFile(const char* path) {
 
 int VRK3Runtime::LoadMemory(const void* data, size_t size) {
   imp_.reset();
-  const int status = Report("load", imp_, [&] {
+  const int status = Report(imp_, "load", [&] {
     if (!data) return int{kInvalidData};
     imp_ = std::make_unique<RuntimeImp>();
     return imp_->Load(data, size);

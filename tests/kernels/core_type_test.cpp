@@ -5,8 +5,8 @@
 TEST(CoreType, IsMeasuredOnceUnlessSet) {
   const int measured = kernels::DetectCoreForm();
   EXPECT_TRUE(measured >= kernels::kOutOfOrder && measured <= kernels::kCortexA55);
-  kernels::SetCoreType(kernels::kCortexA55);
+  kernels::SetCoreForm(kernels::kCortexA55);
   EXPECT_EQ(kernels::DetectCoreType(), 1);
-  kernels::SetCoreType(kernels::kOutOfOrder);
+  kernels::SetCoreForm(kernels::kOutOfOrder);
   EXPECT_EQ(kernels::DetectCoreType(), 0);
 }

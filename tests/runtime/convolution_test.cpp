@@ -146,8 +146,8 @@ void Check(const Member& member, const ConvShape& s, Numbers& numbers) {
     EXPECT_TRUE(std::isnan(out[0]));
     return;
   }
-  for (int core : {kernels::kOutOfOrder, kernels::kCortexA53, kernels::kCortexA55}) {  // the same bits
-    kernels::SetCoreType(core);
+  for (kernels::CoreForm core : {kernels::kOutOfOrder, kernels::kCortexA53, kernels::kCortexA55}) {  // the same bits
+    kernels::SetCoreForm(core);
     ASSERT_EQ(member.row.run[s.border][s.activation](s, data), kOk);
     EXPECT_TRUE(core == kernels::kOutOfOrder || out.SameBits(before)) << "core " << core;
     std::copy_n(out.data(), out.size(), before.data());
@@ -183,7 +183,7 @@ TEST(Convolution, EveryMemberEqualsTheDefinition) {
       }
     }
   }
-  kernels::SetCoreType(kernels::kUnknownCore);
+  kernels::SetCoreForm(kernels::kUnknownCore);
 }
 
 TEST(Convolution, WhatAMemberCannotComputeIsRefused) {

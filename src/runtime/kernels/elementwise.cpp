@@ -113,8 +113,8 @@ void PreluChannelNc4hw4(const float* in, const float* slopes, int n, int c, int 
 
 void SigmoidNc4hw4(const float* in, int n, int c, int h, int w, float* out) {
   MapVectors(in, Vectors(n, c, h, w), out, [](float32x4_t x) {
-    const float32x4_t limit = vdupq_n_f32(88.37626f), one = vdupq_n_f32(1);
-    const auto [fraction, exponent] = kernels::SplitExp(vmaxq_f32(vminq_f32(vnegq_f32(x), limit), vnegq_f32(limit)));
+    const float32x4_t one = vdupq_n_f32(1);
+    const auto [fraction, exponent] = kernels::SplitExp(vnegq_f32(x));
     const int32x4_t power = vshlq_n_s32(vaddq_s32(exponent, vdupq_n_s32(127)), 23);
     return vdivq_f32(one, vfmaq_f32(one, fraction, vreinterpretq_f32_s32(power)));
   });
