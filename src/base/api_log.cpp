@@ -20,7 +20,7 @@ void Write(int level, const char* file, const char* function, int line, const ch
   const int prefix = std::snprintf(text, sizeof text, "[%s:%s(%d)] ", function, slash ? slash + 1 : file, line);
   const size_t used = std::clamp<int>(prefix, 0, sizeof text - 1);
   std::vsnprintf(text + used, sizeof text - used, format, values);
-  AndroidLog(level + 3, kLogTag, text);
+  AndroidLog(kAndroidDebug + level, kLogTag, text);
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ class CV_Common_DEV_Exception : public std::runtime_error {
   explicit CV_Common_DEV_Exception(int code) : CV_Common_DEV_Exception(std::string(), code) {}
   CV_Common_DEV_Exception(const std::string& message, int code) : std::runtime_error(message), code(code) {}
 
-  int32_t code;  // never 0
+  int32_t code;
 };
 
 class CV_Common_Exception : public CV_Common_DEV_Exception {
@@ -32,7 +32,7 @@ inline int32_t ResultOfException(int32_t unknown) noexcept {
   try {
     throw;
   } catch (const CV_Common_DEV_Exception& error) {
-    return error.code ? error.code : -4;
+    return error.code ? error.code : -4;  // a failure never looks like success
   } catch (const std::bad_alloc&) {
     return -3;
   } catch (...) {

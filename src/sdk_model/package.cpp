@@ -241,10 +241,8 @@ Bytes WriteTar(const std::vector<PackageFile>& files) {
     std::snprintf(header.size, sizeof(header.size), "%011zo", data.size());
     std::strcpy(header.mtime, "00000000000");
     header.type = '0';
-    std::memcpy(header.magic,
-                "ustar\0"
-                "00",
-                8);
+    std::memcpy(header.magic, "ustar", sizeof(header.magic));
+    std::memcpy(header.version, "00", sizeof(header.version));
     std::snprintf(header.checksum, sizeof(header.checksum), "%06o", static_cast<unsigned>(Checksum(header)));
     header.checksum[7] = ' ';
     Append(&tar, header);
