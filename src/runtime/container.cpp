@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstddef>
 #include <cstring>
+#include <span>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -77,15 +79,15 @@ void Require(bool holds, const char* cause, std::string_view name) {
 
 bool Between(uint64_t value, uint64_t least, uint64_t most) { return value >= least && value <= most; }
 
-template <class Record>
-bool ReservedAreZero(const Record& record) {
-  if constexpr (requires { record.flags; })
-    return record.flags <= kKeep && !record.reserved0 && std::ranges::count(record.reserved1, 0u) == 6;
-  else if constexpr (requires { record.inputs; })
-    return std::ranges::count(record.reserved, 0u) == 3;
-  else
-    return !record.reserved;
+bool AllZero(std::span<const uint32_t> words) {
+  return std::ranges::all_of(words, [](uint32_t word) { return word == 0; });
 }
+bool UsesReserved(const Header& header) { return header.reserved0 || header.reserved1; }
+bool UsesReserved(const TensorRecord& record) {
+  return record.flags > kKeep || record.reserved0 || !AllZero(record.reserved1);
+}
+bool UsesReserved(const KernelRecord& record) { return !AllZero(record.reserved); }
+bool UsesReserved(const ConstantRecord& record) { return record.reserved != 0; }
 
 template <class Record>
 std::vector<Record> ReadRecords(const uint8_t* from, uint32_t count) {
@@ -94,16 +96,23 @@ std::vector<Record> ReadRecords(const uint8_t* from, uint32_t count) {
   return records;
 }
 
-void CheckTensor(const TensorRecord& record, const RuntimeTensor& tensor) {
+RuntimeTensor ReadTensor(const TensorRecord& record, std::string_view name) {
+  RuntimeTensor tensor;
+  tensor.name = name;
+  tensor.layout = static_cast<Layout>(record.layout);
+  tensor.element = static_cast<Element>(record.element);
+  tensor.keep = record.flags & kKeep;
+  tensor.codes = {record.scale, record.minimum, record.zero_point, record.bits};
   const bool floats = tensor.element == Element::kFloat;
-  Require(floats ? Between(record.layout, 1, 2) : record.element == 1 && (record.layout == 1 || record.layout == 3),
-          "unknown form of tensor", tensor.name);
-  RuntimeTensor checked = tensor;
-  Require(checked.SetDims(record.dims[0], record.dims[1], record.dims[2], record.dims[3]) == kOk,
-          "bad extents of tensor", tensor.name);
+  Require((floats || tensor.element == Element::kCode) &&
+              (tensor.IsPlain() || tensor.layout == (floats ? Layout::kBlocked : Layout::kBlocked8)),
+          "unknown form of tensor", name);
+  Require(tensor.SetDims(record.dims[0], record.dims[1], record.dims[2], record.dims[3]) == kOk,
+          "bad extents of tensor", name);
   Require(floats || (Between(record.bits, 1, 8) && std::isfinite(record.scale) && record.scale > 0 &&
                      std::isfinite(record.minimum) && record.zero_point < 1u << record.bits),
-          "bad code range of tensor", tensor.name);
+          "bad code range of tensor", name);
+  return tensor;
 }
 
 // Network inputs are there from the start; every other tensor comes from exactly one kernel before it is read.
@@ -148,9 +157,9 @@ void Read(const uint8_t* bytes, uint64_t size, NetworkDescription* network) {
   const auto kernels = ReadRecords<KernelRecord>(bytes + at.kernels, header.kernels);
   const auto constants = ReadRecords<ConstantRecord>(bytes + at.constants, header.constants);
   const auto pool = ReadRecords<uint32_t>(bytes + at.pool, header.pool_words);
-  Require(!header.reserved0 && !header.reserved1 && std::ranges::all_of(tensors, ReservedAreZero<TensorRecord>) &&
-              std::ranges::all_of(kernels, ReservedAreZero<KernelRecord>) &&
-              std::ranges::all_of(constants, ReservedAreZero<ConstantRecord>),
+  const auto uses_reserved = [](const auto& record) { return UsesReserved(record); };
+  Require(!UsesReserved(header) && std::ranges::none_of(tensors, uses_reserved) &&
+              std::ranges::none_of(kernels, uses_reserved) && std::ranges::none_of(constants, uses_reserved),
           "reserved words are used");
 
   const std::string_view strings(reinterpret_cast<const char*>(bytes + at.strings), header.string_bytes);
@@ -166,17 +175,7 @@ void Read(const uint8_t* bytes, uint64_t size, NetworkDescription* network) {
     Require(names.insert(name(record.name)).second, "two tensors named", name(record.name));
   for (const KernelRecord& record : kernels) name(record.type);
 
-  for (const TensorRecord& record : tensors) {
-    RuntimeTensor tensor;
-    tensor.name = name(record.name);
-    tensor.dims = {record.dims[0], record.dims[1], record.dims[2], record.dims[3]};
-    tensor.layout = static_cast<Layout>(record.layout);
-    tensor.element = static_cast<Element>(record.element);
-    tensor.keep = record.flags & kKeep;
-    tensor.codes = {record.scale, record.minimum, record.zero_point, record.bits};
-    CheckTensor(record, tensor);
-    network->tensors.push_back(std::move(tensor));
-  }
+  for (const TensorRecord& record : tensors) network->tensors.push_back(ReadTensor(record, name(record.name)));
 
   uint64_t decoded = 0;
   for (const ConstantRecord& record : constants) {

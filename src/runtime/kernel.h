@@ -73,8 +73,8 @@ struct KernelRow {
   uint8_t min_inputs, max_inputs, outputs;  // kMany: any number from one on
   Layouts layouts;
   Fixed fixed;
-  std::unique_ptr<RuntimeKernel> (*make)();  // every field starts at 0 or null
-  bool takes_sums = false;                   // spares a pass over memory behind an addition
+  std::unique_ptr<RuntimeKernel> (*make)();
+  bool takes_sums = false;  // spares a pass over memory behind an addition
 };
 
 inline constexpr uint8_t kMany = 255;

@@ -190,6 +190,7 @@ int RuntimeImp::PlanAgain() {
   if (total > kMaxBlockBytes || scratch > kMaxBlockBytes - 128)
     return Fail(kInvalidData, "tensors or scratch of 2 GB and more");
 
+  // Nothing has changed so far, and nothing does until all memory is there: a failure leaves the old plan in force.
   Block activations, new_scratch;
   if (total > activations_.size()) activations = Block(total);
   if (scratch + 128 > scratch_.size()) new_scratch = Block(scratch + 128);
@@ -238,7 +239,7 @@ int RuntimeImp::SetInputShapes(std::span<const Dims> shapes) {
 int RuntimeImp::Reshape(const std::vector<Dims>& old) {
   cause_.clear();
   for (Layer& layer : layers_) {
-    const int fixed = layer.row->fixed == Fixed::kImage ? 3 : layer.row->fixed == Fixed::kChannels;
+    const int fixed = layer.row->fixed == Fixed::kImage ? 3 : layer.row->fixed == Fixed::kChannels ? 1 : 0;
     const uint32_t input = layer.inputs[0];
     if (!std::equal(&old[input][1], &old[input][1] + fixed, &tensors_[input].dims[1])) return Fail(kBadShape, layer);
     if (int status = layer.kernel->Reshape()) return Fail(status, layer);

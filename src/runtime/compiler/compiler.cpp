@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstring>
+#include <tuple>
 #include <unordered_map>
 
 #include "base/half.h"
@@ -186,9 +187,9 @@ class Compiler {
   // The options that convolution and deconvolution share.
   ConvShape Window(Line& line, const RuntimeTensor& input) {
     ConvShape s;
-    std::tie(s.kernel_h, s.kernel_w) = std::tuple_cat(line.Pair("k"));
-    std::tie(s.stride_h, s.stride_w) = std::tuple_cat(line.Pair("s", "1"));
-    std::tie(s.pad_h, s.pad_w) = std::tuple_cat(line.Pair("p", "0"));
+    std::tie(s.kernel_h, s.kernel_w) = line.Pair("k");
+    std::tie(s.stride_h, s.stride_w) = line.Pair("s", "1");
+    std::tie(s.pad_h, s.pad_w) = line.Pair("p", "0");
     s.group = ParseNumber<int32_t>(line.Option("g", "1"));
     s.outputs = ParseNumber<int32_t>(line.Option("out"));
     const auto [n, c, h, w] = input.dims;
@@ -212,7 +213,7 @@ class Compiler {
     const std::string name = line.Next("a name");
     const uint32_t input = Find(line.Next("an input"));
     ConvShape s = Window(line, At(input));
-    std::tie(s.dilation_h, s.dilation_w) = std::tuple_cat(line.Pair("d", "1"));
+    std::tie(s.dilation_h, s.dilation_w) = line.Pair("d", "1");
     s.activation = OneOf("act", line.Option("act", "none"), {"none", "relu", "relu6"});
     s.border = OneOf("pad", line.Option("pad", "zero"), {"zero", "reflect"});
     s.out_h = (s.h + 2 * int64_t{s.pad_h} - s.kernel_h) / s.stride_h + 1;

@@ -2,13 +2,13 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <cmath>
 #include <cstdint>
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace vrk {
@@ -78,7 +78,7 @@ class Line {
   bool Has(const std::string& key) const { return options_.contains(key); }
 
   // "3" or "3,5".
-  std::array<int32_t, 2> Pair(const std::string& key, const char* standard = nullptr) {
+  std::pair<int32_t, int32_t> Pair(const std::string& key, const char* standard = nullptr) {
     const std::vector<std::string> parts = Split(Option(key, standard), ",");
     if (parts.empty() || parts.size() > 2) throw CompileError{"one or two numbers: " + key + "="};
     return {ParseNumber<int32_t>(parts.front()), ParseNumber<int32_t>(parts.back())};

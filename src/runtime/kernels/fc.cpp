@@ -80,6 +80,7 @@ int FcKernel::Init(const uint32_t* words, uint32_t bytes) {
   const auto& w = words_;
   const bool plain = Input().IsPlain(), pack = w.raw || plain;
   if (w.outputs < 1 || w.outputs > kMaxExtent || w.activation > kPrelu) return kInvalidData;
+  // The slope of kLeaky is word 7, the slopes of kPrelu are word 8.
   if (w.activation != kNone && bytes / 4 < 7 + w.activation) return kInvalidData;
   if (plain ? w.activation != kNone : w.axis < 1 || w.axis > 3) return kInvalidData;
 

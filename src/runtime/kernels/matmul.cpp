@@ -21,7 +21,7 @@ struct Sizes {  // of a product
   int64_t rows, columns, depth;
   Sizes(bool a_turned, bool b_turned, const Dims& a, const Dims& b)
       : rows(a[a_turned ? 3 : 1]), columns(b[b_turned ? 1 : 3]), depth(a[a_turned ? 1 : 3]) {}
-  Sizes(const MatmulWords& words, const Dims& a, const Dims& b) : Sizes(words.mode > 2, words.mode % 2 == 0, a, b) {}
+  Sizes(const MatmulWords& words, const Dims& a, const Dims& b) : Sizes(words.ATurned(), words.BTurned(), a, b) {}
 };
 
 template <bool kATurned, bool kBTurned>
@@ -65,13 +65,13 @@ constexpr auto MatmulNN = Matmul<false, false>, MatmulNT = Matmul<false, true>, 
 Dims MatmulWords::Shape(const Dims& a, const Dims& b) const {
   const Sizes size(*this, a, b);
   const bool fits =
-      (a[0] == b[0] || a[0] == 1 || b[0] == 1) && a[2] == 1 && b[2] == 1 && size.depth == b[mode % 2 ? 1 : 3];
+      (a[0] == b[0] || a[0] == 1 || b[0] == 1) && a[2] == 1 && b[2] == 1 && size.depth == b[BTurned() ? 3 : 1];
   return fits ? Dims{std::max(a[0], b[0]), size.rows, 1, size.columns} : Dims{};
 }
 
 uint64_t MatmulScratchSize(const MatmulWords& words, const RuntimeTensor& a, const RuntimeTensor& b) {
   const auto [rows, columns, depth] = Sizes(words, a.dims, b.dims);
-  return 4 * (R4(rows) * (R4(depth) + 1) + (words.mode % 2 ? 0 : R4(depth) * columns));
+  return 4 * (R4(rows) * (R4(depth) + 1) + (words.BTurned() ? R4(depth) * columns : 0));
 }
 
 void MatmulForward(const MatmulWords& words, const RuntimeTensor& a, const RuntimeTensor& b, float* scratch,

@@ -15,7 +15,7 @@ template <class Result, class Words, class... More>
 Words WordsOf(Result (*)(const Words&, More...));
 template <class Result, class Words, class... More>
 constexpr size_t InputsOf(Result (*)(const Words&, More...)) {
-  return (std::is_same_v<More, const RuntimeTensor&> + ...) - 1;
+  return (std::is_same_v<More, const RuntimeTensor&> + ...) - 1;  // the last tensor is the output
 }
 
 // The routine is

@@ -117,10 +117,12 @@ void Dispatch(const PoolWords& s, const RuntimeTensor& in, const RuntimeTensor& 
 
 Dims PoolWords::Shape(const Dims& in) const {
   const auto extent = [&](int64_t in, int64_t window, int64_t pad, int64_t stride) -> int64_t {
+    if (global == 1) return 1;
     const float steps = static_cast<float>(in + 2 * pad - window) / static_cast<float>(stride);
     const auto out = static_cast<int64_t>(ceil == 1 ? std::ceil(steps) : std::floor(steps)) + 1;
-    if (global == 1) return 1;
-    return out - ((pad_h || pad_w) && (out - 1) * stride >= in + pad);
+    // With padding, a last window that would begin behind the plane is left out.
+    const bool behind = (out - 1) * stride - pad >= in;
+    return (pad_h || pad_w) && behind ? out - 1 : out;
   };
   return {in[0], in[1], extent(in[2], window_h, pad_h, stride_h), extent(in[3], window_w, pad_w, stride_w)};
 }

@@ -23,11 +23,10 @@ struct Region {
 template <class Visit>
 int ForEachRegion(const RuntimeTensor& image, const RuntimeTensor& regions, Visit visit) {
   const auto read = [&](int64_t i) {
-    const float* record = regions.Data() + regions.Offset(i, 0, 0, 0);
-    float v[5] = {static_cast<float>(i)};
-    for (int64_t j = 0, indexed = regions.dims[1] >= 5; j < 4 + indexed; ++j)
-      v[j + !indexed] = record[regions.Offset(0, j, 0, 0)];
-    return std::to_array(v);
+    const int64_t first = regions.dims[1] >= 5 ? 0 : 1;  // without an index, region i belongs to image i
+    std::array<float, 5> values{static_cast<float>(i)};
+    for (int64_t j = first; j < 5; ++j) values[j] = regions.Data()[regions.Offset(i, j - first, 0, 0)];
+    return values;
   };
   for (int64_t i = 0; i < regions.dims[0]; ++i) {
     const auto values = read(i);
@@ -270,7 +269,8 @@ void ProbNmsForward(const ProbNmsWords& words, const RuntimeTensor& in, float* s
               std::fill(to + row * w + std::max<int64_t>(x - r, 0), to + row * w + std::min(x + r, w - 1) + 1, 0.f);
             to[y * w + x] = most;
           }
-        // Further passes change nothing. The bits are compared, since not-a-number equals nothing.
+        // On to the last pass: those before it would change nothing. The bits are compared, since not-a-number equals
+        // nothing.
         if (!last && std::memcmp(from, to, plane * sizeof(float)) == 0) pass = passes - 2;
         from = to;
       }

@@ -13,10 +13,9 @@ enum class Direction { kToPart, kToWhole };
 void MovePart(Direction direction, const RuntimeTensor& whole, int64_t first, uint32_t axis,
               const RuntimeTensor& part) {
   const auto copy = [&](int64_t whole_offset, int64_t part_offset, int64_t floats) {
-    float* const one = whole.Data() + whole_offset;
-    float* const other = part.Data() + part_offset;
-    std::memcpy(direction == Direction::kToPart ? other : one, direction == Direction::kToPart ? one : other,
-                floats * sizeof(float));
+    float *from = whole.Data() + whole_offset, *to = part.Data() + part_offset;
+    if (direction == Direction::kToWhole) std::swap(from, to);
+    std::copy_n(from, floats, to);
   };
   const auto [n, c, h, w] = whole.dims;
   const int64_t extent = part.dims[axis], blocks = whole.PaddedChannels() / 4;

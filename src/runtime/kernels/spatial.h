@@ -52,7 +52,9 @@ void LocalConvForward(const LocalConvWords&, const RuntimeTensor& image, const R
 struct DrawHeatmapWords {
   uint32_t height, width;
 
-  Dims Shape(const Dims& points) const { return {points[0], points[2] * points[3] == 1, height, width}; }
+  Dims Shape(const Dims& points) const {
+    return points[2] * points[3] == 1 ? Dims{points[0], 1, height, width} : Dims{};
+  }
 };
 void DrawHeatmapNc4hw4(const DrawHeatmapWords&, const RuntimeTensor& points, const RuntimeTensor& out);
 inline constexpr auto DrawHeatmapNchw = DrawHeatmapNc4hw4;  // tensors know their layout

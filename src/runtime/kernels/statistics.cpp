@@ -174,8 +174,9 @@ void TopKSelect(const float* row, int64_t length, std::vector<Kept>* largest) {
 
 bool MeanWords::Valid() const {
   const Axes axes = Flagged();
-  return std::ranges::count(axes, true) > 0 &&  // a single run of flags: one beginning
-         axes[0] + (!axes[0] && axes[1]) + (!axes[1] && axes[2]) + (!axes[2] && axes[3]) == 1;
+  int runs = 0;
+  for (int axis = 0; axis < 4; ++axis) runs += axes[axis] && (axis == 0 || !axes[axis - 1]);
+  return runs == 1;
 }
 
 void MeanForward(const MeanWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {

@@ -51,14 +51,16 @@ constexpr ConvMember
 // clang-format on
 
 int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
-  // The tuning words, the indices of weights and bias, and perhaps a last word: weights are raw.
-  const uint32_t more = sizeof(ConvWords) / 4, count = bytes / 4, needed = more + member_.tuning_words + 2;
-  if (count < needed) return kInvalidData;
+  // Behind the common words: tuning words, the indices of weights and bias, and perhaps whether the weights are raw.
+  constexpr uint32_t kTuningAt = sizeof(ConvWords) / 4;
+  const uint32_t weights_at = kTuningAt + member_.tuning_words, bias_at = weights_at + 1, raw_at = bias_at + 1;
+  const uint32_t count = bytes / 4;
+  if (count < raw_at) return kInvalidData;
   ConvShape& s = shape_;
   ReadParams<ConvWords>(words, bytes, &s);
-  std::memcpy(s.tuning, words + more, 4 * member_.tuning_words);
-  pack_ = member_.direction == ConvMember::kForward ? count > needed && words[needed]
-                                                    : member_.direction == ConvMember::kTransposedRaw;
+  std::memcpy(s.tuning, words + kTuningAt, 4 * member_.tuning_words);
+  raw_weights_ = member_.direction == ConvMember::kForward ? count > raw_at && words[raw_at]
+                                                           : member_.direction == ConvMember::kTransposedRaw;
 
   for (int32_t one_or_more :
        {s.kernel_h, s.kernel_w, s.stride_h, s.stride_w, s.dilation_h, s.dilation_w, s.group, s.outputs})
@@ -73,16 +75,16 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
     return kInvalidData;
 
   const bool arena = member_.place == kArena;
-  const uint32_t bias = words[needed - 1];
+  const uint32_t bias = words[bias_at];
   const bool no_bias = bias == ~0u && member_.bias_optional;
-  stored_weights_ = runtime().GetConstantFloatEx(words[needed - 2], arena || !UsesStoredWeights());
+  stored_weights_ = runtime().GetConstantFloatEx(words[weights_at], arena || !UsesStoredWeights());
   if (!no_bias) stored_bias_ = runtime().GetConstantFloatEx(bias, arena);
-  int64_t raw = s.outputs;
+  int64_t raw_count = s.outputs;
   for (int32_t factor : {s.GroupInputs(), s.kernel_h, s.kernel_w})
-    if ((raw *= factor) > kMaxElements) return kInvalidData;
+    if ((raw_count *= factor) > kMaxElements) return kInvalidData;
   if (!member_.fits(s) || (!no_bias && stored_bias_.count < uint32_t(s.outputs))) return kInvalidData;
   const auto stored_bytes = member_.stored.bytes ? member_.stored.bytes : member_.weight_bytes;
-  if (stored_weights_.count * 4ull < (pack_ ? 4ull * raw : stored_bytes(s))) return kInvalidData;
+  if (stored_weights_.count * 4ull < (raw_weights_ ? 4ull * raw_count : stored_bytes(s))) return kInvalidData;
   if (arena) {
     runtime().ReserveArena(member_.weight_bytes(s), member_.alignment);
     runtime().ReserveArena(s.outputs * 4ull, 64);
@@ -118,7 +120,7 @@ int ConvKernel::Prepare() {
                                               : base::AlignedMalloc(size, member_.alignment));
     if (!packed) return kNoMemory;
     if (!arena) own_weights_.reset(packed);
-    (pack_ ? member_.pack : member_.stored.convert)(shape_, stored_weights_.data, packed);
+    (raw_weights_ ? member_.pack : member_.stored.convert)(shape_, stored_weights_.data, packed);
     weights_ = packed;
   }
   if (!stored_bias_.data)  // none: zeros

@@ -87,11 +87,11 @@ class ConvKernel final : public RuntimeKernel {
   int Execute() override;
 
  private:
-  bool UsesStoredWeights() const { return !pack_ && !member_.stored.convert; }
+  bool UsesStoredWeights() const { return !raw_weights_ && !member_.stored.convert; }
 
   const ConvMember& member_;
   ConvShape shape_;
-  bool pack_ = false;  // the stored weights are raw
+  bool raw_weights_ = false;  // stored ones, still to be packed
   ConstantView stored_weights_, stored_bias_;
   base::FreePtr<float> own_weights_;
   const float* weights_ = nullptr;
