@@ -19,8 +19,12 @@ struct BuiltinModelSet {
 
 extern const BuiltinModelSet kDetectorModels, kTrackerModels;
 
-// The threshold preset that creation flags ask for: the highest of 3 to 1, or 0 for none.
-inline int PresetFromFlags(uint32_t flags) { return std::bit_width(flags >> 28 & 7); }
+// The threshold preset of the detector that creation flags ask for, or 0 for none. The strictest flag counts: its
+// preset is 2, 3 or 4.
+inline int PresetFromFlags(uint32_t flags) {
+  const int strictness = std::bit_width(flags >> 28 & 7);
+  return strictness ? strictness + 1 : 0;
+}
 
 // One line per model in the Android log.
 void PrintBuiltinModels(const char* module, const BuiltinModelSet& models);

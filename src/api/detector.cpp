@@ -23,20 +23,20 @@ struct DetectorHandle : HandleBase {
         use_21(config & CV_FACE_DETECT_21_POINTS),
         use_106(config & CV_FACE_DETECT_106_POINTS ||
                 !(config & (CV_FACE_DETECT_21_POINTS | CV_FACE_DETECT_DENSE_POINTS))),
-        use_296(config & CV_FACE_DETECT_DENSE_POINTS),
-        low_keypoints(config & CV_FACE_DETECT_FAST),
+        use_dense(config & CV_FACE_DETECT_DENSE_POINTS),
+        fast(config & CV_FACE_DETECT_FAST),
         threshold_preset(PresetFromFlags(config)) {}
 
   const unsigned resize;
-  const bool use_21, use_106, use_296;  // landmarks: 21; 106 with the forehead; 282 with the groups of extra points
-  const bool low_keypoints;
+  const bool use_21, use_106, use_dense;  // landmarks: 21; 106 with the forehead; 282 with the groups of extra points
+  const bool fast;
   const int threshold_preset;
   bool alignment_disabled = false;
   float threshold = 0;  // 0: the detector's own
 
   FaceDetector* detector = nullptr;
-  kvsdk::AlignerBase* aligner = nullptr;      // 106 or 21 points
-  kvsdk::AlignerBase* aligner_282 = nullptr;  // with use_296
+  kvsdk::AlignerBase* aligner = nullptr;        // 106 or 21 points
+  kvsdk::AlignerBase* dense_aligner = nullptr;  // 282 points, with use_dense
   posesdk::PoseBase* pose = nullptr;
 };
 
@@ -49,25 +49,25 @@ int MakeDetector(const base::ApiLog& log, const char* path, DetectorHandle& hand
     if (!code) code = cv_common_detection_vostrel_create(package.get(), &handle.detector);
     return code;
   }
-  if (handle.low_keypoints) log(1, "enable_low_keypoints\n");
+  if (handle.fast) log(1, "enable_low_keypoints\n");
   const protector::BuiltinPackage& package =
-      handle.low_keypoints ? protector::kFastDetectorPackage : kDetectorModels.detector.package;
+      handle.fast ? protector::kFastDetectorPackage : kDetectorModels.detector.package;
   const int code = MakeBuiltin(package, cv_common_detection_vostrel_create, &handle.detector);
   log(code ? 3 : 1, "FACE_SDK cv_face_create_detector create detector return %d\n", code);
   if (!code && handle.threshold_preset) {
-    log(1, "cv_common_detection_vostrel_set_threshold: %d\n", handle.threshold_preset + 1);
-    cv_common_detection_vostrel_set_threshold(handle.detector, handle.threshold_preset + 1);
+    log(1, "cv_common_detection_vostrel_set_threshold: %d\n", handle.threshold_preset);
+    cv_common_detection_vostrel_set_threshold(handle.detector, handle.threshold_preset);
   }
   return code;
 }
 
 int MakeAligners(const base::ApiLog& log, DetectorHandle& handle) {
-  if (handle.use_296) {
+  if (handle.use_dense) {
     const int code =
-        MakeBuiltin(protector::kAligner282Package, cv_common_alignment_occlusion_create, &handle.aligner_282);
+        MakeBuiltin(protector::kAligner282Package, cv_common_alignment_occlusion_create, &handle.dense_aligner);
     if (code) return log(3, "FACE_SDK cv_face_create_detector load align_282 fail, result:%d\n", code), code;
   }
-  const BuiltinModel& model = kDetectorModels.aligners[handle.use_106 || handle.use_296 ? 0 : 1];
+  const BuiltinModel& model = kDetectorModels.aligners[handle.use_106 || handle.use_dense ? 0 : 1];
   const int code = MakeBuiltin(model.package, cv_common_alignment_occlusion_create, &handle.aligner);
   if (code) log(3, "FACE_SDK cv_face_create_detector load align fail, result:%d\n", code);
   return code;
@@ -122,7 +122,7 @@ int Align(const base::ApiLog& log, const DetectorHandle& handle, const cv_image_
     return log(1, "FACE_SDK cv_face_detect align failed\n"), code;
   LandmarksArray landmarks(first, {count});
   if (const int code = Realign(handle.aligner, image, landmarks, count)) return code;
-  if (const int code = Realign(handle.use_296 ? handle.aligner_282 : handle.aligner, image, landmarks, count))
+  if (const int code = Realign(handle.use_dense ? handle.dense_aligner : handle.aligner, image, landmarks, count))
     return code;
 
   for (int i = 0; i < count; ++i) {
@@ -153,7 +153,7 @@ cv_result_t cv_face_create_detector(cv_handle_t* handle, const char* model_path,
         HandlePtr<DetectorHandle, cv_face_destroy_detector> made(new (std::nothrow) DetectorHandle(config));
         if (!made) return CV_E_OUT_OF_MEMORY;
         log(1, "FACE_SDK cv_face_create_detector info resize:%d 21:%d 106:%d 296:%d\n", made->resize, made->use_21,
-            made->use_106, made->use_296);
+            made->use_106, made->use_dense);
         if (const int code = MakeDetector(log, model_path, *made)) return code;
         if (const int code = MakeAligners(log, *made)) return code;
         const int code = base::Timed(log, "cv_face_calcpose_cnn_create", [&] {
@@ -176,7 +176,7 @@ void cv_face_destroy_detector(cv_handle_t handle) {
       const lockHelper lock(detector->mutex);
       cv_common_detection_vostrel_destroy(detector->detector);
       cv_common_alignment_deep_destroy(detector->aligner);
-      cv_common_alignment_deep_destroy(detector->aligner_282);
+      cv_common_alignment_deep_destroy(detector->dense_aligner);
       cv_face_calcpose_destroy(detector->pose);
     }
     delete detector;

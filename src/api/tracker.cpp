@@ -20,7 +20,10 @@
 namespace {
 
 constexpr char kFile[] = "face_track";
-constexpr int kDetectInterval = 20;
+constexpr int kDefaultInterval = 20;
+
+// Keys of TrackerOperations::Config.
+enum Setting { kFaceLimit = 1, kDetectInterval = 2, kTopLayer = 9, kDetectorPreset = 15 };
 
 struct TrackerHandle : HandleBase {
   static constexpr HandleKind kKind = HandleKind::kTracker;
@@ -30,26 +33,26 @@ struct TrackerHandle : HandleBase {
         config(config),
         use_106(config & CV_FACE_TRACK_106_POINTS ||
                 (config & CV_FACE_TRACK_DENSE_POINTS && !(config & CV_FACE_TRACK_21_POINTS))),
-        use_296(use_106 && !(config & (CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_FAST))),
-        use_282(config & CV_FACE_TRACK_FINE_MOUTH && !(config & CV_FACE_TRACK_FAST)),
+        use_dense(use_106 && !(config & (CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_FAST))),
+        fine_mouth(config & CV_FACE_TRACK_FINE_MOUTH && !(config & CV_FACE_TRACK_FAST)),
         fast_search(config & (CV_FACE_TRACK_FAST | CV_FACE_TRACK_FAST_SEARCH)),
         threshold_preset(PresetFromFlags(config)) {}
 
   const uint32_t config;
-  const bool use_106, use_296;  // landmarks: 21; 106 with the forehead; 282 with the groups of extra points
-  const bool use_282;           // a second stage for the mouth
+  const bool use_106, use_dense;  // landmarks: 21; 106 with the forehead; 282 with the groups of extra points
+  const bool fine_mouth;          // a second model for the points of the mouth
   const bool fast_search;
   const int threshold_preset;
 
   FaceDetector* detector = nullptr;
   FacialTracker* tracker = nullptr;
   posesdk::PoseBase* pose = nullptr;
-  kvsdk::AlignerBase* aligner_282 = nullptr;
+  kvsdk::AlignerBase* mouth_aligner = nullptr;  // with fine_mouth and 106 points
 
   int detect_face_cnt_limit = INT_MAX;
-  int detect_interval = kDetectInterval;
+  int detect_interval = kDefaultInterval;
 
-  int frame_counter = 0;
+  int frame_counter = 0;                // within the interval, for the log alone
   int last_width = 0, last_height = 0;  // 0: no frame yet
   std::map<int, cv_rect_t> last_rects;  // by id
   bool reset_pending = false;           // the first mouth after a reset is taken as it comes
@@ -62,8 +65,8 @@ int MakeTracker(const base::ApiLog& log, TrackerHandle& handle) {
   if (code) return code;
 
   Package aligner, matching;
-  code = aligner.Open(handle.use_296 ? protector::kAligner282Package
-                                     : kTrackerModels.aligners[handle.use_106 ? 0 : 1].package);
+  code = aligner.Open(handle.use_dense ? protector::kAligner282Package
+                                       : kTrackerModels.aligners[handle.use_106 ? 0 : 1].package);
   if (!code) code = matching.Open(protector::kTemplatePackage);
   if (!code)
     code = cv_common_tracking_template_facial_create(aligner.get(), matching.get(), handle.detector, handle.config,
@@ -71,8 +74,10 @@ int MakeTracker(const base::ApiLog& log, TrackerHandle& handle) {
   log(1, "FACE_SDK cv_common_tracking_template_create return %d\n", code);
   if (code) return code;
 
-  const std::pair<int, int> settings[] = {
-      {9, 1}, {1, handle.detect_face_cnt_limit}, {2, handle.detect_interval}, {15, handle.threshold_preset + 1}};
+  const std::pair<int, int> settings[] = {{kTopLayer, 1},
+                                          {kFaceLimit, handle.detect_face_cnt_limit},
+                                          {kDetectInterval, handle.detect_interval},
+                                          {kDetectorPreset, handle.threshold_preset}};
   for (const auto& [key, value] : std::span(settings, handle.threshold_preset ? 4 : 3))
     if ((code = cv_common_tracking_template_facial_config(handle.tracker, key, value, nullptr))) return code;
   return CV_OK;
@@ -124,7 +129,7 @@ bool Complete(const base::ApiLog& log, TrackerHandle& handle, const cv_image_t& 
   face.rect = count < 106 ? SteadyRect(handle, face.id, square) : RectFromLandmarks(landmarks);
 
   MeasurePose(log, handle.pose, face);  // 21 points have none
-  if (handle.use_296 && count >= 282)
+  if (handle.use_dense && count >= 282)
     AddDensePoints(face);
   else if (handle.use_106 && count >= 106)
     AddForeheadPoints(face);
@@ -156,7 +161,7 @@ int RefineMouths(const base::ApiLog& log, TrackerHandle& handle, const cv_image_
   for (int i = 0; i < count; ++i) coarse.push_back(faces[i].landmarks);  // refers to the arrays of the face
   cv_face_landmarks_t* fine = nullptr;
   const int code = base::Timed(log, "cv_common_alignment_align_by_pose", [&] {
-    return cv_common_alignment_align_by_pose(handle.aligner_282, &frame, coarse.data(), count, &fine);
+    return cv_common_alignment_align_by_pose(handle.mouth_aligner, &frame, coarse.data(), count, &fine);
   });
   log(1, "cv_common_alignment_align_by_pose return:%d\n", code);
   if (code) return code;
@@ -203,13 +208,13 @@ cv_result_t cv_face_create_tracker(cv_handle_t* handle, const char* /*model_path
         HandlePtr<TrackerHandle, cv_face_destroy_tracker> made(new (std::nothrow) TrackerHandle(config));
         if (!made) return CV_E_OUT_OF_MEMORY;
         log(1, "FACE_SDK resize config:%d align_106:%d, align:296:%d,align:282:%d fast search:%d\n",
-            ResizeConfigFromFlags(config), made->use_106, made->use_296, made->use_282, made->fast_search);
+            ResizeConfigFromFlags(config), made->use_106, made->use_dense, made->fine_mouth, made->fast_search);
         if (const int code = MakeTracker(log, *made)) return code;
         if (const int code = MakeBuiltin(protector::kPosePackage, cv_face_calcpose_cnn_create, &made->pose))
           return code;
-        if (made->use_282 && made->tracker->GetPointsCount() == 106) {
+        if (made->fine_mouth && made->tracker->GetPointsCount() == 106) {
           const int code =
-              MakeBuiltin(protector::kAligner282Package, cv_common_alignment_occlusion_create, &made->aligner_282);
+              MakeBuiltin(protector::kAligner282Package, cv_common_alignment_occlusion_create, &made->mouth_aligner);
           log(1, "Create mouth handle return:%d\n", code);
           if (code) return code;
         }
@@ -231,7 +236,7 @@ void cv_face_destroy_tracker(cv_handle_t handle) {
       cv_common_tracking_compact_destroy(tracker->tracker);  // it uses the detector
       cv_common_detection_vostrel_destroy(tracker->detector);
       cv_face_calcpose_destroy(tracker->pose);
-      cv_common_alignment_deep_destroy(tracker->aligner_282);
+      cv_common_alignment_deep_destroy(tracker->mouth_aligner);
     }
     delete tracker;
   });
@@ -307,8 +312,9 @@ cv_result_t cv_face_track(cv_handle_t handle, const void* image, cv_pixel_format
       cv_common_tracking_compact_reset(tracker->tracker, 1);
       return CV_OK;
     }
-    if (tracker->aligner_282)
+    if (tracker->mouth_aligner)
       if (const int failed = RefineMouths(log, *tracker, frame.get(), faces.get(), count)) return failed;
+    // The frame was neither turned nor scaled: only the log shows this step.
     ProcessResult(faces.get(), count, frame.get().width, frame.get().height, CV_ORIENTATION_0, 1);
     *p_faces_array = faces.release();
     *p_faces_count = count;
@@ -365,15 +371,15 @@ cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limi
       return CV_OK;
     }
     const cv_result_t code = Set("cv_face_track_set_detect_face_cnt_limit", handle, limit, limit < 0 ? INT_MAX : limit,
-                                 &TrackerHandle::detect_face_cnt_limit, 1, val);
+                                 &TrackerHandle::detect_face_cnt_limit, kFaceLimit, val);
     if (tracker) cv_common_tracking_compact_reset(tracker->tracker, 1);
     return code;
   });
 }
 
 cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, int interval, int* val) {
-  return Set("cv_face_track_set_detect_interval", handle, interval, interval > 0 ? interval : kDetectInterval,
-             &TrackerHandle::detect_interval, 2, val);
+  return Set("cv_face_track_set_detect_interval", handle, interval, interval > 0 ? interval : kDefaultInterval,
+             &TrackerHandle::detect_interval, kDetectInterval, val);
 }
 
 // Kept for applications that link to them: no tracker has such settings.
