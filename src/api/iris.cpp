@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "api/guard.h"
-#include "api/package.h"
 #include "face/pose/iris_stage.h"
+#include "sdk_model/open_package.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 #include <optional>
 
 #include "api/guard.h"
-#include "api/package.h"
 #include "cimage/image.h"
 #include "cimage/working_image.h"
 #include "face/pose/mouth_stage.h"
 #include "sdk_framework/warp.h"
+#include "sdk_model/open_package.h"
 
 namespace {
 

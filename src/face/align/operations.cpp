@@ -2,18 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 #include "base/errors.h"
 #include "base/numeric.h"
 #include "face/align/aligner_deep.h"
 #include "face/align/aligner_occlusion.h"
+#include "sdk_model/open_package.h"
 
 using kvsdk::AlignerBase;
 
 namespace {
-
-constexpr int kUnsupportedPointCount = static_cast<int>(0x81a10001);
 
 template <class Make>
 int Create(protector::ModelLoader* loader, AlignerBase** aligner, Make make) {
@@ -27,11 +25,9 @@ int Create(protector::ModelLoader* loader, AlignerBase** aligner, Make make) {
 }
 
 int CreateFromPath(int (*create)(protector::ModelLoader*, AlignerBase**), const char* path, AlignerBase** aligner) {
-  protector::ModelLoader* loader = nullptr;
-  const int code = cv_common_load_model(path, &loader);
-  const std::unique_ptr<protector::ModelLoader, void (*)(protector::ModelLoader*)> owner(loader,
-                                                                                         cv_common_unload_model);
-  return code ? code : create(loader, aligner);
+  Package package;
+  const int code = package.Open(path);
+  return code ? code : create(package.get(), aligner);
 }
 
 // The common frame of the align operations: `align(image, results)` fills the results in place.

@@ -62,6 +62,9 @@ void DeepCopyLandmarks(const cv_face_landmarks_t& source, cv_face_landmarks_t& d
 // Multiplies the coordinates of a block of 106 points; -1 for any other.
 cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale);
 
+// What functions for some sets of landmarks answer to a set of another size.
+inline constexpr cv_result_t kUnsupportedPointCount = static_cast<cv_result_t>(0x81a10001);
+
 // Distance between the eye centres of a set of 21 or 106 points; -1 for another count or a null pointer.
 cv_result_t cv_face_eye_distance(const cv_point2_t* points, int count, float* distance);
 

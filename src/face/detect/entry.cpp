@@ -7,6 +7,7 @@
 #include "face/detect/merge.h"
 #include "face/detect/vostrel_class_pair.h"
 #include "face/detect/vostrel_pro.h"
+#include "sdk_model/open_package.h"
 
 namespace {
 
@@ -54,11 +55,9 @@ int cv_common_detection_vostrel_create_with_mode(protector::ModelLoader* loader,
 }
 
 int cv_common_detection_vostrel_create_from_file(const char* model_path, FaceDetector** detector) {
-  protector::ModelLoader* loader = nullptr;
-  if (const int code = cv_common_load_model(model_path, &loader)) return code;
-  const std::unique_ptr<protector::ModelLoader, void (*)(protector::ModelLoader*)> owner(loader,
-                                                                                         cv_common_unload_model);
-  return cv_common_detection_vostrel_create(loader, detector);
+  Package package;
+  if (const int code = package.Open(model_path)) return code;
+  return cv_common_detection_vostrel_create(package.get(), detector);
 }
 
 int cv_common_detection_vostrel_pro_create(protector::ModelLoader* loader, FaceDetector** detector) {

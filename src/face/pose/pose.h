@@ -11,8 +11,6 @@
 
 namespace posesdk {
 
-inline constexpr cv_result_t kUnsupportedPointCount = static_cast<cv_result_t>(0x81a10001);
-
 class PoseBase {
  public:
   virtual ~PoseBase() = default;

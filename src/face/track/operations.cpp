@@ -1,7 +1,6 @@
 #include "face/track/operations.h"
 
 #include <algorithm>
-#include <array>
 #include <climits>
 #include <concepts>
 #include <memory>
@@ -12,6 +11,7 @@
 #include "face/track/tracker_based_aligner.h"
 #include "face/track/tracker_facial.h"
 #include "face/track/tracker_universal.h"
+#include "sdk_model/open_package.h"
 
 namespace kvsdk {
 namespace {
@@ -73,7 +73,7 @@ template <class R, class Record>
 TrackTarget<R> ToTarget(Record record) {
   TrackTarget<R> target;
   target.detection = record.detection;
-  target.id = static_cast<uint64_t>(static_cast<int64_t>(static_cast<int32_t>(IdOf(record))));
+  target.id = static_cast<uint64_t>(static_cast<int32_t>(IdOf(record)));  // -1 becomes kNoId
   if constexpr (kHasLandmarks<R>) static_cast<landmarks_result&>(target.result) = LandmarksOf(record.landmarks);
   if constexpr (kHasState<R>) {
     track_state& state = StateOf(target.result);
@@ -350,19 +350,6 @@ int Create(kvsdk::TrackerBaseFactory<R>&& factory, FaceDetector* detector, FaceD
   }
 }
 
-// Opens the packages while `create` runs.
-template <size_t kCount, class Make>
-int FromPaths(const std::array<const char*, kCount>& paths, Make create) {
-  std::array<std::shared_ptr<protector::ModelLoader>, kCount> packages;
-  for (size_t i = 0; i < kCount; ++i) {
-    protector::ModelLoader* loader = nullptr;
-    const int code = cv_common_load_model(paths[i], &loader);
-    packages[i].reset(loader, cv_common_unload_model);
-    if (code) return code;
-  }
-  return create(packages);
-}
-
 }  // namespace
 
 int cv_common_tracking_template_facial_create(protector::ModelLoader* aligner_model,
@@ -383,9 +370,10 @@ int cv_common_tracking_template_liveness_facial_create(protector::ModelLoader* a
 
 int cv_common_tracking_template_facial_create_from_path(const char* aligner_path, const char* template_path,
                                                         FaceDetector* detector, uint32_t flags, FacialTracker** out) {
-  return FromPaths<2>({aligner_path, template_path}, [&](const auto& packages) {
-    return cv_common_tracking_template_facial_create(packages[0].get(), packages[1].get(), detector, flags, out);
-  });
+  Package aligner, matching;
+  if (const int code = aligner.Open(aligner_path)) return code;
+  if (const int code = matching.Open(template_path)) return code;
+  return cv_common_tracking_template_facial_create(aligner.get(), matching.get(), detector, flags, out);
 }
 
 int cv_common_tracking_template_universal_create(protector::ModelLoader* pose_model,
@@ -400,10 +388,11 @@ int cv_common_tracking_template_universal_create(protector::ModelLoader* pose_mo
 int cv_common_tracking_template_universal_create_from_path(const char* pose_path, const char* refine_path,
                                                            const char* template_path, FaceDetector* detector,
                                                            uint32_t flags, UniversalTracker** out) {
-  return FromPaths<3>({pose_path, refine_path, template_path}, [&](const auto& packages) {
-    return cv_common_tracking_template_universal_create(packages[0].get(), packages[1].get(), packages[2].get(),
-                                                        detector, flags, out);
-  });
+  Package pose, refine, matching;
+  if (const int code = pose.Open(pose_path)) return code;
+  if (const int code = refine.Open(refine_path)) return code;
+  if (const int code = matching.Open(template_path)) return code;
+  return cv_common_tracking_template_universal_create(pose.get(), refine.get(), matching.get(), detector, flags, out);
 }
 
 void cv_common_tracking_compact_destroy(kvsdk::FrameTracker* tracker) { delete tracker; }

@@ -1,8 +1,8 @@
 // The built-in networks on frames made from a portrait.
 #include <gtest/gtest.h>
 
-#include "api/package.h"
 #include "face/track/tracker_facial.h"
+#include "sdk_model/open_package.h"
 #include "tests/api/photo.h"
 
 using namespace kvsdk;

@@ -3,10 +3,10 @@
 
 #include <gmock/gmock.h>
 
-#include "api/package.h"
 #include "face/track/small_world.h"
 #include "face/track/tracker_based_aligner.h"
 #include "face/track/tracker_facial.h"
+#include "sdk_model/open_package.h"
 
 using namespace world;
 using kvsdk::landmarks_result;

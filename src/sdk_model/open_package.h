@@ -1,4 +1,4 @@
-// Model packages that are open while a handle is being made.
+// Model packages that are open while something is made of them.
 #pragma once
 
 #include <memory>
