@@ -4,10 +4,8 @@ import pathlib
 import re
 import sys
 
-ORDER = ["api", "face/attribute", "face/track", "face/pose", "face/align", "face/detect", "face/common", "sdk_model",
-         "runtime", "compiled_nets", "vrkwrapper", "oplib", "cimage", "sdk_cv", "sdk_framework", "vrkcv", "fastcv",
-         "fmath", "kernels", "imgcore", "base"]
-ENGINES = [{"runtime"}, {"compiled_nets", "vrkwrapper", "oplib"}]  # do not know each other, nor images
+ORDER = ["api", "face/track", "face/pose", "face/align", "face/detect", "face/common", "sdk_model", "runtime", "cimage",
+         "sdk_cv", "sdk_framework", "vrkcv", "fastcv", "fmath", "kernels", "imgcore", "base"]
 IMAGES = {"cimage", "sdk_cv", "sdk_framework", "vrkcv", "fastcv", "imgcore"}
 
 
@@ -32,11 +30,10 @@ for file in sorted(source.rglob("*")):
                 wrong.append(f"{here} includes {included}: name it from src/ on")
             continue
         checked += 1
-        engine = next((group for group in ENGINES if own in group), None)
         if ORDER.index(other) < ORDER.index(own):
             wrong.append(f"{here} includes {included}, which stands above it")
-        elif engine and (other in IMAGES or any(other in group for group in ENGINES if group is not engine)):
-            wrong.append(f"{here} includes {included}: an engine knows neither images nor the other engine")
+        elif own == "runtime" and other in IMAGES:
+            wrong.append(f"{here} includes {included}: the engine knows no images")
 if not checked:
     wrong.append("no include was found")
 sys.exit("\n".join(wrong) or 0)
