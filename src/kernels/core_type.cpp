@@ -29,7 +29,8 @@ CoreForm Measure() {
       for (int i = 0; i < 50; ++i) form->kernel(zeros.data(), zeros.data(), out.data(), 8, 10, kDepth);
       form->best = std::min(form->best, TimerNowMicros() - start);
     }
-  if (a53.best <= 0 || a53.best >= 0.97 * static_cast<double>(plain.best)) return kOutOfOrder;
+  if (a53.best <= 0) return kOutOfOrder;  // a clock that stands still tells nothing
+  if (a53.best >= 0.97 * static_cast<double>(plain.best)) return kOutOfOrder;
   return a55.best < a53.best ? kCortexA55 : kCortexA53;
 }
 

@@ -16,7 +16,7 @@ class Block {
   Block() = default;
   explicit Block(uint64_t bytes) : size_(bytes) {
     const uint64_t whole = bytes + 128;
-    if (whole >= kMapped) {
+    if (whole >= kLeastMapped) {
       void* pages = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
       if (pages != MAP_FAILED) memory_ = std::unique_ptr<char, Free>(static_cast<char*>(pages), Free{whole});
     } else {
@@ -31,9 +31,9 @@ class Block {
 
  private:
 #ifdef __SANITIZE_ADDRESS__
-  static constexpr uint64_t kMapped = ~0ull;  // the sanitizer watches the edges of heap memory only
+  static constexpr uint64_t kLeastMapped = ~0ull;  // the sanitizer watches the edges of heap memory only
 #else
-  static constexpr uint64_t kMapped = 1 << 15;
+  static constexpr uint64_t kLeastMapped = 1 << 15;
 #endif
   struct Free {
     uint64_t mapped;  // bytes, or 0 for heap memory

@@ -42,7 +42,7 @@ TEST(SgemmNchw, EqualsThePlainProduct) {
             for (int step = 0; step < k; ++step)
               out = std::fma(a[InPanel(row, m, 8, k, step)], b[InPanel(column, n, 12, k, step)], out);
           }
-        // The counts of the operator library's names have 32 bits: what stands above them means nothing.
+        // The counts of the second names have 32 bits: what stands above them means nothing.
         const int64_t above = &kernel - kNchwKernels < 6 ? 0 : int64_t{7} << 32;
         const bool kept = Call(kernel.run, 0, a.data(), b.data(), c.data(), m + above, n + above, k + above);
         EXPECT_TRUE(kept && c.SameBits(expected) && c.FrontIntact()) << m << " " << n << " " << k;

@@ -8,6 +8,7 @@
 #include <span>
 #include <sstream>
 
+#include "base/allocations.h"
 #include "runtime/container.h"
 #include "runtime/kernel.h"
 #include "runtime/registry.h"
@@ -173,7 +174,7 @@ double Between(const Plain& in, int n, int c, double y, double x) {
   return sum;
 }
 
-const std::vector<float> kMany = [] {  // for weights
+const std::vector<float> kNumbers = [] {  // for weights
   std::vector<float> values(2000);
   uint32_t x = 7;
   for (float& value : values) value = static_cast<float>((x = x * 1664525 + 1013904223) >> 20) / 4096 - 0.5f;
@@ -187,9 +188,9 @@ Reference FullyConnected(int outputs, int axis, float slope = 1, bool prelu = fa
     dims[axis] = outputs;
     return Make(dims, [&](int n, int c, int y, int x) {
       const int o = c + y + x, inputs = in[0].values.size() / in[0].dims[0];
-      float sum = kMany[o];
-      for (int i = 0; i < inputs; ++i) sum += kMany[o * inputs + i] * in[0].values[n * inputs + i];
-      return sum > 0 ? sum : sum * (prelu ? kMany[o] : slope);
+      float sum = kNumbers[o];
+      for (int i = 0; i < inputs; ++i) sum += kNumbers[o * inputs + i] * in[0].values[n * inputs + i];
+      return sum > 0 ? sum : sum * (prelu ? kNumbers[o] : slope);
     });
   };
 }
@@ -200,14 +201,14 @@ Reference Deconvolution(int outputs, int side, int groups, bool packed, bool has
     const auto [n, c, h, w] = in[0].dims;
     const int size = outputs / groups, inputs = c / groups, padded = (c + 3) / 4 * 4;
     Plain out = Make({n, outputs, (h - 1) * 2 + side - 2, (w - 1) * 2 + side - 2},
-                     [&](int, int o, int, int) { return has_bias ? kMany[o] : 0.f; });
+                     [&](int, int o, int, int) { return has_bias ? kNumbers[o] : 0.f; });
     Make({n * c * h * w, size, side, side}, [&, c = c, h = h, w = w](int from, int o, int i, int j) {
       const int x = from % w, y = from / w % h, channel = from / w / h % c, image = from / w / h / c;
       const int to_y = 2 * y + i - 1, to_x = 2 * x + j - 1, row = (o * side + i) * side + j;
       if (out.Inside(to_y, to_x))
         out.values[out.Offset(image, channel / inputs * size + o, to_y, to_x)] +=
             in[0](image, channel, y, x) *
-            kMany[packed ? (row / 8 * padded + channel) * 8 + row % 8 : channel * size * side * side + row];
+            kNumbers[packed ? (row / 8 * padded + channel) * 8 + row % 8 : channel * size * side * side + row];
       return 0.f;
     });
     return out;
@@ -230,8 +231,8 @@ Reference MatrixProduct(int mode) {
   };
 }
 
-// The output `part` (all hidden states, the last h, the last c) of a layer of 3 units; every array begins like kMany.
-// A cell is a sequence of one step and has only the last two.
+// The output `part` (all hidden states, the last h, the last c) of a layer of 3 units; every array begins like
+// kNumbers. A cell is a sequence of one step and has only the last two.
 Reference Lstm(int part, int directions, bool state, bool cell) {
   return [=](In in) {
     constexpr int kUnits = 3;
@@ -250,10 +251,10 @@ Reference Lstm(int part, int directions, bool state, bool cell) {
             const int first = (d * batch + row) * kUnits;
             const auto gate = [&](int k) {
               const int r = k * kUnits + unit;
-              double sum = 2 * kMany[r];  // both biases
+              double sum = 2 * kNumbers[r];  // both biases
               for (int i = 0; i < inputs; ++i)
-                sum += kMany[r * inputs + i] * in[0].values[(t * batch + row) * inputs + i];
-              for (int i = 0; i < kUnits; ++i) sum += kMany[r * kUnits + i] * before[first + i];
+                sum += kNumbers[r * inputs + i] * in[0].values[(t * batch + row) * inputs + i];
+              for (int i = 0; i < kUnits; ++i) sum += kNumbers[r * kUnits + i] * before[first + i];
               return sum;
             };
             const auto sigmoid = [](double v) { return 1 / (1 + std::exp(-v)); };
@@ -279,7 +280,7 @@ struct KernelCase {
 Reference Correlate1d(int radius, bool distance) {
   return [=](In in) {
     const auto [n, c, h, w] = in[0].dims;  // pad 2; radius 0: displacements -2 to 2, radius 1: 0 and 1
-    return Make({n, radius ? 2 : 5, h, radius ? w : w}, [&, c = c](int n, int d, int y, int x) {
+    return Make({n, radius ? 2 : 5, h, w}, [&, c = c](int n, int d, int y, int x) {
       const int left = radius ? x - 1 : x, moved = radius ? d : d - 2;
       float sum = 0;
       for (int i = y - radius; i <= y + radius; ++i)
@@ -671,10 +672,10 @@ const std::span<const KernelCase> kTables[] = {kElements, kPooling, kStatistics,
 
 const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}},
                             {"six", {1, 2, 3, 4, 5, 6}},
-                            {"many", kMany},
-                            {"60", {kMany.begin(), kMany.begin() + 60}},
-                            {"36", {kMany.begin(), kMany.begin() + 36}},
-                            {"12", {kMany.begin(), kMany.begin() + 12}}};
+                            {"many", kNumbers},
+                            {"60", {kNumbers.begin(), kNumbers.begin() + 60}},
+                            {"36", {kNumbers.begin(), kNumbers.begin() + 36}},
+                            {"12", {kNumbers.begin(), kNumbers.begin() + 12}}};
 
 // A network of the kernel alone, with inputs a, b and so on.
 std::string TextOf(const KernelCase& test, bool plain) {
@@ -711,7 +712,9 @@ void Check(const KernelCase& test, bool plain) {
   if (!test.last.empty()) in.back().values = test.last;
   Network network(TextOf(test, plain), kWeights);
   for (size_t i = 0; i < in.size(); ++i) ASSERT_EQ(network.In({static_cast<char>('a' + i)}, in[i].values), 0) << name;
+  allocations.largest = 0;
   ASSERT_EQ(network.Run(), 0) << name;
+  EXPECT_EQ(allocations.largest, 0u) << name << " takes memory in a run";
   const Plain expected = test.reference(in);
   TensorInfo info;
   ASSERT_EQ(network.Output(0, &info), 0);

@@ -90,7 +90,7 @@ CVFACE_EXPORT SgemmNchwKernelFn vrk3_sgemm_nchw_kernel_armv8_m2n3, vrk3_sgemm_nc
 CVFACE_EXPORT SgemmNchwKernelFn vrk3_sgemm_nchw_kernel_armv8_m1n3, vrk3_sgemm_nchw_kernel_armv8_m1n2,
     vrk3_sgemm_nchw_kernel_armv8_m1n1;
 
-// The same kernels under the names of the operator library, with 32-bit counts.
+// The same kernels under their second names, with 32-bit counts.
 using SgemmTileKernelFn = void(const float* a, const float* b, float* c, int32_t m, int32_t n, int32_t k);
 CVFACE_EXPORT SgemmTileKernelFn sgemm_small_kernel_armv8_m8n12, sgemm_small_kernel_armv8_m8n8,
     sgemm_small_kernel_armv8_m8n4;

@@ -78,7 +78,7 @@ void FcPackWeightsFlat(int outputs, int c, int h, int w, const float* raw, float
 int FcKernel::Init(const uint32_t* words, uint32_t bytes) {
   if (int status = ReadParams(words, bytes, &words_, 3)) return status;
   const auto& w = words_;
-  const bool plain = Input().IsPlain(), pack = w.raw || plain;
+  const bool plain = Input().IsPlain(), pack = Packs();
   if (w.outputs < 1 || w.outputs > kMaxExtent || w.activation > kPrelu) return kInvalidData;
   // The slope of kLeaky is word 7, the slopes of kPrelu are word 8.
   if (w.activation != kNone && bytes / 4 < 7 + w.activation) return kInvalidData;
@@ -106,7 +106,7 @@ uint64_t FcKernel::ScratchSize() {
 }
 
 int FcKernel::Prepare() {
-  if (!words_.raw && !Input().IsPlain()) return kOk;
+  if (!Packs()) return kOk;
   const uint64_t size = FcWeightSize(layer_.outputs, PaddedInputs(Input(), Flat()));
   float* packed = static_cast<float*>(runtime().AllocateFromArena(size, 128));
   if (!packed) return kNoMemory;

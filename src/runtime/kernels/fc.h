@@ -33,13 +33,14 @@ class FcKernel final : public RuntimeKernel {
 
  private:
   bool Flat() { return flatten_ || Input().IsPlain(); }
+  bool Packs() { return words_.raw_weights || Input().IsPlain(); }  // plain layers always come with raw weights
 
   struct {
     int32_t outputs;
     uint32_t axis;  // plain: always 1
     uint32_t has_bias;
     uint32_t weights, bias;
-    uint32_t raw;         // the weights are to be packed
+    uint32_t raw_weights;
     uint32_t activation;  // the words from here on may be missing
     float slope;
     uint32_t slopes;

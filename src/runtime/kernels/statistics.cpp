@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <vector>
+#include <span>
 
 namespace vrk {
 namespace {
@@ -151,9 +151,8 @@ struct Kept {
   int64_t position;
 };
 
-// The largest values of a row, as a heap with the smallest of them first.
-void TopKSelect(const float* row, int64_t length, std::vector<Kept>* largest) {
-  std::vector<Kept>& heap = *largest;
+// Fills the heap with the largest values of a row; the smallest of them comes first.
+void TopKSelect(const float* row, int64_t length, std::span<Kept> heap) {
   const int64_t k = heap.size();
   for (int64_t i = 0; i < k; ++i) heap[i] = {row[i], i};
   for (int64_t i = 0; i < k; ++i)  // the exchanges decide which of equal values stay
@@ -323,15 +322,19 @@ void SoftmaxPlain(const SoftmaxWords&, const RuntimeTensor& in, float*, const Ru
   SoftmaxRows(in.Data(), in.dims[0], in.Elements() / in.dims[0], out.Data());
 }
 
-void TopKSoftmax(const TopKWords& words, const RuntimeTensor& in, const RuntimeTensor& out) {
+uint64_t TopKScratchSize(const TopKWords& words, const RuntimeTensor&) {
+  return words.kept * uint64_t{sizeof(Kept) + sizeof(float)};
+}
+
+void TopKSoftmax(const TopKWords& words, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out) {
   const int64_t length = in.Elements() / in.dims[0], k = words.kept;
-  std::vector<Kept> heap(k);
-  std::vector<float> values(k), shares(k);
+  const std::span heap(reinterpret_cast<Kept*>(scratch), k);
+  float* const shares = reinterpret_cast<float*>(heap.data() + k);
   std::fill_n(out.Data(), out.Elements(), 0.f);
   for (int64_t row = 0; row < in.dims[0]; ++row) {
-    TopKSelect(in.Data() + row * length, length, &heap);
-    std::ranges::transform(heap, values.begin(), &Kept::value);
-    SoftmaxRows(values.data(), 1, k, shares.data());
+    TopKSelect(in.Data() + row * length, length, heap);
+    std::ranges::transform(heap, shares, &Kept::value);
+    SoftmaxRows(shares, 1, k, shares);
     for (int64_t i = 0; i < k; ++i) out.Data()[row * length + heap[i].position] = shares[i];
   }
 }

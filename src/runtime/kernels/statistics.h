@@ -109,6 +109,7 @@ struct TopKWords {
   bool Valid() const { return axis == 1 && kept >= 1; }
   Dims Shape(const Dims& in) const { return kept > in[1] * in[2] * in[3] ? Dims{} : in; }
 };
-void TopKSoftmax(const TopKWords&, const RuntimeTensor& in, const RuntimeTensor& out);
+void TopKSoftmax(const TopKWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out);
+uint64_t TopKScratchSize(const TopKWords&, const RuntimeTensor& in);
 
 }  // namespace vrk
