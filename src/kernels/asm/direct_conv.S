@@ -11,13 +11,13 @@
 //   vectors: accumulators by output row, half of the channels and column; weights of two steps; input rows
 #include "kernels/asm/asm_common.inc"
 
-.macro SHAPE filter, stride, outputs, cols, planar, by_rows
+.macro SHAPE filter, stride, outputs, cols, planar, by_input_rows
         .set    K, \filter
         .set    S, \stride
         .set    HALVES, \outputs / 4
         .set    COLS, \cols
         .set    PLANAR, \planar
-        .set    BY_ROWS, \by_rows
+        .set    BY_INPUT_ROWS, \by_input_rows
         .set    WIDTH, (COLS - 1) * S + K       // pixels of an input row
         .if     PLANAR
         .set    DEPTH, 1                        // channels of a plane
@@ -26,7 +26,7 @@
         .set    DEPTH, 4
         .set    VECTORS, WIDTH
         .endif
-        .if     BY_ROWS
+        .if     BY_INPUT_ROWS
         .set    KEPT, 1                         // input rows in registers
         .else
         .set    KEPT, S + 1
@@ -155,9 +155,9 @@
         .endr
 .endm
 
-.macro CONVOLUTION name, filter, stride, outputs, cols, planar, by_rows=0, prefetch=0
+.macro CONVOLUTION name, filter, stride, outputs, cols, planar, by_input_rows=0, prefetch=0
 FUNC    \name
-        SHAPE   \filter, \stride, \outputs, \cols, \planar, \by_rows
+        SHAPE   \filter, \stride, \outputs, \cols, \planar, \by_input_rows
         SAVE_VECTORS
         ldr     x8, [sp, #72]
         .if     !PLANAR
@@ -175,7 +175,7 @@ FUNC    \name
         mov     x11, x6
         mov     x14, x7
 3:
-        .if     BY_ROWS
+        .if     BY_INPUT_ROWS
         PLANE_BY_INPUT_ROWS \prefetch
         .else
         PLANE_BY_FILTER_ROWS
@@ -198,6 +198,7 @@ FUNC    \name
 ENDFUNC \name
 .endm
 
+// name; filter, stride, output channels, columns of a pass, planar input, by input rows, prefetch
         CONVOLUTION direct_conv_kernel_armv8_flt3x3_dst2x4_out8, 3, 1, 8, 4, 0
         CONVOLUTION direct_conv_kernel_armv8_flt3x3_dst2x4_out4, 3, 1, 4, 4, 0
         CONVOLUTION direct_conv_kernel_armv8_flt3x3_stride2_dst2x4_out8, 3, 2, 8, 4, 0, 1, 1
@@ -216,14 +217,14 @@ ENDFUNC \name
         CONVOLUTION direct_conv_kernel_armv8_flt5x5_stride2_dst2x4_out8_cto4c, 5, 2, 8, 4, 1
         CONVOLUTION direct_conv_kernel_armv8_flt5x5_stride2_dst2x4_out4_cto4c, 5, 2, 4, 4, 1
 
-        .globl  direct_conv_kernel_armv8_flt3x3_dst2x4_out8_a53  // the same schedule suits both kinds of core
-        .type   direct_conv_kernel_armv8_flt3x3_dst2x4_out8_a53, %function
-        .set    direct_conv_kernel_armv8_flt3x3_dst2x4_out8_a53, direct_conv_kernel_armv8_flt3x3_dst2x4_out8
+// The same schedule suits both kinds of core.
+        ALSO    direct_conv_kernel_armv8_flt3x3_dst2x4_out8_a53, direct_conv_kernel_armv8_flt3x3_dst2x4_out8
 
 // Any filter and stride, one output row and 8 or 4 columns at a time. -------------------------------------------------
 //   x0 input of the row    x1, x2 strides in bytes    x3, x4 filter    x5 output rows    x6 columns    x7 row stride
 //   x8 to the next plane    x9 planes    x10 weights    x11 output    x12 input of the block    x13 columns to come
-//   x14, x16, x17 planes, filter rows and columns to come    x15 input row    x19 pixel    x20 weights
+//   x14, x16, x17 planes, filter rows and columns to come    x15 input row    x19 first pixel under the filter column
+//   x20 weights    x21 pixel
 //   vectors: accumulators, weights of the 4 channels, pixels
 
 .macro PIXEL rd

@@ -9,12 +9,13 @@
 //   x17 flags    vectors: taps, bias, accumulators, pixels, zero
 #include "kernels/asm/asm_common.inc"
 
-// Flags: border rows and columns that the plane does not hold, and the kind of core.
+// The bits of DsconvFlags: border rows and columns that the plane does not hold, and the kind of core.
         .set    TOP, 0
         .set    LEFT, 1
         .set    RIGHT, 2
         .set    BOTTOM, 3
         .set    IN_ORDER, 4
+        .set    ALL_EDGES, 1 << TOP | 1 << LEFT | 1 << RIGHT | 1 << BOTTOM
 
 // How a strip loads pixels
         .set    WHOLE, 0
@@ -467,25 +468,25 @@ ENDFUNC \name
         KERNEL  dsconv_f5s2_with_relu, 5, 2, 1
 
 // The exported names: the same kernels for one use each.
-.macro WHOLE_PLANE pairs, rows, kernel, flags
-FUNC    \pairs
+.macro WHOLE_PLANE pairs, rows, kernel, a53
+FUNC    \pairs                          // differs from `rows` in where bias and output come from
         ldp     x6, x7, [sp]
         b       1f
 ENDFUNC \pairs
 FUNC    \rows
 1:      mov     x2, x4
-        mov     x17, #\flags
+        mov     x17, #ALL_EDGES + (\a53 << IN_ORDER)
         b       .L\kernel
 ENDFUNC \rows
 .endm
         WHOLE_PLANE vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase, \
-                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase, dsconv_f3s1, 15
+                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase, dsconv_f3s1, 0
         WHOLE_PLANE vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_a53, \
-                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_a53, dsconv_f3s1, 31
+                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_a53, dsconv_f3s1, 1
         WHOLE_PLANE vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_with_relu, \
-                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu, dsconv_f3s1_with_relu, 15
+                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu, dsconv_f3s1_with_relu, 0
         WHOLE_PLANE vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_calculate_all_cornercase_with_relu_a53, \
-                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu_a53, dsconv_f3s1_with_relu, 31
+                    vrk3_dsconv_kernel_armv8_f3s1_o4_h1w4_calculate_all_cornercase_with_relu_a53, dsconv_f3s1_with_relu, 1
 
 .macro PADDED_PLANE name, kernel, width
 FUNC    \name

@@ -124,6 +124,8 @@ ENDFUNC sgemm_direct_kernel_armv8_m\height\()n\columns\form
 KERNELS 12, 7
 KERNELS 8, 10
 KERNELS 4, 15
+
+// name; rows and columns of a tile, adds, bias, lanes, taps, core
 PRODUCT sgemm_direct_m8_bias3, 8, 10, 0, 1, 3
 PRODUCT sgemm_direct_m8_bias_a53, 8, 10, 0, 1, 4, 0, 53
 PRODUCT sgemm_direct_m8_bias_a55, 8, 10, 0, 1, 4, 0, 55

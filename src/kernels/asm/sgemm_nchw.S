@@ -124,11 +124,6 @@ FUNC sgemm_small_kernel_armv8_m8n12
         b       vrk3_sgemm_nchw_kernel_armv8_m2n3
 ENDFUNC sgemm_small_kernel_armv8_m8n12
 
-.macro ALSO name, other
-        .globl  \name
-        .type   \name, %function
-        .set    \name, \other
-.endm
 ALSO    vrk3_sgemm_nchw_kernel_armv8_m2n2, vrk3_sgemm_nchw_kernel_armv8_m2n3
 ALSO    vrk3_sgemm_nchw_kernel_armv8_m2n1, vrk3_sgemm_nchw_kernel_armv8_m2n3
 ALSO    vrk3_sgemm_nchw_kernel_armv8_m1n3, vrk3_sgemm_nchw_kernel_armv8_m2n3
