@@ -1,5 +1,5 @@
-// Float mathematics. Arrays are row-major, strides count floats and hold for input and output alike; a
-// zero count does nothing. The leading int is not read.
+// Float mathematics. Arrays are row-major, strides count floats and hold for input and output alike; a zero count does
+// nothing. The leading int is not read.
 //
 // Where a result r is stored with alpha and beta, out = alpha * r when beta is 0 (the old output is not read then),
 // else beta * out + alpha * r. An output may be one of the inputs, except in products and the transpose.

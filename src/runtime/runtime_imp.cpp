@@ -162,6 +162,7 @@ int RuntimeImp::Prepare() {
 }
 
 int RuntimeImp::PlanAgain() {
+  // A tensor needs its memory from the step that computes it to the last one that reads it, a kept one always.
   constexpr uint32_t kAlways = ~0u;
   std::vector<Lifetime> lives;
   for (const RuntimeTensor& tensor : tensors_)
@@ -174,6 +175,7 @@ int RuntimeImp::PlanAgain() {
       if (!tensors_[index].keep) lives[index].first = lives[index].last = step;
     for (uint32_t index : layer.inputs) lives[index].last = std::max(lives[index].last, step);
   }
+  // An activation right behind an addition computes the sum itself, if it is the only one that reads it.
   std::vector<bool> takes_sum(layers_.size());
   for (size_t i = 1; i < layers_.size(); ++i) {
     const Layer &layer = layers_[i], &before = layers_[i - 1];
@@ -262,7 +264,7 @@ int RuntimeImp::Keep(RuntimeTensor& tensor) {
 
 int RuntimeImp::Execute(size_t i) {
   Layer& layer = layers_[i];
-  if (i + 1 < layers_.size() && layers_[i + 1].takes_sum) return kOk;
+  if (i + 1 < layers_.size() && layers_[i + 1].takes_sum) return kOk;  // the next layer adds
   if (layer.takes_sum) {
     const std::vector<uint32_t>& addends = layers_[i - 1].inputs;
     layer.kernel->ExecuteOnSum(tensors_[addends[0]].Data(), tensors_[addends[1]].Data());
