@@ -93,16 +93,12 @@ constexpr JsonField<VostrelStage2Parameters> kStage2Fields[] = {
 
 // One pair for a single level, else a list of pairs. A level without a pair is noticed when its boxes are decoded.
 void ReadStrides(const Json& value, P& params) {
-  const auto append = [&](const Json& pair) {
-    if (pair.size() < 2) return false;
+  const bool single = params.rpn_output_num == 1;
+  for (size_t i = 0; i < (single ? 1 : value.size()); ++i) {
+    const Json pair = single ? value : value[i];
+    if (pair.size() < 2) return;
     params.stride_x.push_back(pair[0].Integer());
     params.stride_y.push_back(pair[1].Integer());
-    return true;
-  };
-  if (params.rpn_output_num == 1) {
-    append(value);
-  } else {
-    for (size_t i = 0; i < value.size() && append(value[i]); ++i) continue;
   }
 }
 

@@ -50,20 +50,20 @@ void CopyToCorner(const cv_image_t& image, cv_image_t* canvas) {
 
 }  // namespace
 
-void Require(int code, const char* condition, base::Place at) {
+void RequireOk(int code, const char* condition, base::Place at) {
   if (code == CV_E_OUT_OF_MEMORY) throw std::bad_alloc();
   base::Check(code == CV_OK, condition, at);
 }
 
 ImagePtr NewImage(int width, int height, uint32_t format) {
   cv_image_t* image = nullptr;
-  Require(cv_image_allocate(width, height, static_cast<cv_pixel_format>(format), &image), "the image is allocated");
+  RequireOk(cv_image_allocate(width, height, static_cast<cv_pixel_format>(format), &image), "the image is allocated");
   return ImagePtr(image);
 }
 
 ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format) {
   ImagePtr converted = NewImage(image.width, image.height, format);
-  Require(cv_common_color_convert(&image, converted.get()), "the image is converted");
+  RequireOk(cv_common_color_convert(&image, converted.get()), "the image is converted");
   return converted;
 }
 
@@ -103,7 +103,7 @@ ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool ne
   ImagePtr drawn = NewImage(plan.width, plan.height, image.pixel_format);
   const int code = nearest ? ResizeNearest(&image, drawn.get())
                            : cv_common_image_resize(&image, drawn.get(), CV_IMAGE_RESIZE_BILINEAR);
-  Require(code, "the image is resized");
+  RequireOk(code, "the image is resized");
   if (plan.width == plan.canvas_width && plan.height == plan.canvas_height) return drawn;
   ImagePtr canvas = NewImage(plan.canvas_width, plan.canvas_height, image.pixel_format);
   CopyToCorner(*drawn, canvas.get());

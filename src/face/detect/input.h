@@ -11,7 +11,7 @@
 namespace kvsdk::detection {
 
 // What an image operation refuses ends the work on this image: base::ImageError. A lack of memory ends the call.
-void Require(int code, const char* condition, base::Place at = base::Place::Here());
+void RequireOk(int code, const char* condition, base::Place at = base::Place::Here());
 
 ImagePtr NewImage(int width, int height, uint32_t format);
 ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format);  // packed rows

@@ -277,11 +277,11 @@ std::vector<DetectionRecord> AllInOnePost(const VostrelParameters& params, prote
   Levels levels = NamedLevels(params, net, /*classes=*/true);
   AddSecondScores(params, net, &levels);
   if (!HasScale(sizes)) return {};
-  const float thresholds[] = {params.rpn_thres, params.rpn_thres_low, params.rpn_thres_low2};
+  const float threshold = params.Choose(params.rpn_thres, params.rpn_thres_low, params.rpn_thres_low2);
   const int64_t limit = params.rpn_pre_topk < 0 ? INT64_MAX : int64_t{levels.size()} * params.rpn_pre_topk;
 
   std::vector<DetectionRecord> records;
-  for (const Candidate& candidate : levels.Best({ByScore, limit, thresholds[params.equalize_mode], -1, true})) {
+  for (const Candidate& candidate : levels.Best({ByScore, limit, threshold, -1, true})) {
     DetectionRecord record = Record(MapToImage(levels.DecodedBox(candidate.anchor), sizes), candidate);
     // Classes of the package's list get one label for nearly square boxes and one for the others.
     const double ratio = (record.right - record.left) / (record.bottom - record.top);

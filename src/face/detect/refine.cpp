@@ -11,13 +11,12 @@
 namespace kvsdk::detection {
 namespace {
 
+// Among the values of a proposal keypoints start here, however many classes there are.
+constexpr int kFirstKeypoint = 8;
+
 // Boxes and scores.
 void CheckTwoOutputs(const std::vector<protector::ShadowBlob>& outputs) {
   if (outputs.size() < 2) throw core::CV_Common_Exception("a second-stage network has too few outputs", -4);
-}
-
-float Threshold(uint32_t mode, float bright, float dark, float darkest) {
-  return mode == 1 ? dark : mode == 2 ? darkest : bright;
 }
 
 // In pixels of the image, both edges limited to it.
@@ -55,7 +54,7 @@ cv_image_t Part(const cv_image_t& image, const cv_rect_t& rect) {
 
 // The part of an image drawn over all of the patch.
 void DrawPatch(const cv_image_t& part, cv_image_t* patch) {
-  Require(cv_common_image_resize(&part, patch, CV_IMAGE_RESIZE_BILINEAR), "the box is resized");
+  RequireOk(cv_common_image_resize(&part, patch, CV_IMAGE_RESIZE_BILINEAR), "the box is resized");
 }
 
 void SortByScore(std::vector<DetectionRecord>* records) {
@@ -89,8 +88,9 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
   const bool keypoints = stage.every_class && params.with_keypoint && params.kp_nums > 0;
   if (first >= end) return {};
   const FaceOutput scores(outputs[1], count, classes);
-  const FaceOutput deltas(outputs[0], count,
-                          std::max(int64_t{4} * end, keypoints ? 8 + int64_t{2} * params.kp_nums * end : 0));
+  const FaceOutput deltas(
+      outputs[0], count,
+      std::max(int64_t{4} * end, keypoints ? kFirstKeypoint + int64_t{2} * params.kp_nums * end : 0));
 
   std::vector<DetectionRecord> faces;
   for (int i = 0; i < count; ++i) {
@@ -103,7 +103,8 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
       face.label = stage.every_class ? c + 1 : c;
       face.orientation = stage.every_class ? c + 2 : c - 1;
       if (keypoints)
-        face.keypoints = Keypoints(proposals[i], &deltas[i][8 + size_t{2} * params.kp_nums * c], params, stage);
+        face.keypoints =
+            Keypoints(proposals[i], &deltas[i][kFirstKeypoint + size_t{2} * params.kp_nums * c], params, stage);
       faces.push_back(std::move(face));
     };
     float best_score = -1;
@@ -121,11 +122,11 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
 
 std::vector<DetectionRecord> VostrelCore::RefineProposals(const std::vector<DetectionRecord>& proposals, float factor) {
   const bool every_class = params.velquorn2;
-  std::vector<DetectionRecord> faces = RunDetNet(
-      params, proposals,
-      {*rpn_net, *det_net, every_class ? 1 : factor, every_class ? factor : 1, static_cast<float>(image_width),
-       static_cast<float>(image_height),
-       Threshold(params.equalize_mode, params.det_thres, params.det_thres_low, params.det_thres_low2), every_class});
+  std::vector<DetectionRecord> faces =
+      RunDetNet(params, proposals,
+                {*rpn_net, *det_net, every_class ? 1 : factor, every_class ? factor : 1,
+                 static_cast<float>(image_width), static_cast<float>(image_height),
+                 params.Choose(params.det_thres, params.det_thres_low, params.det_thres_low2), every_class});
   if (params.det_external_nms == -1) return faces;
   std::vector<DetectionRecord> unlabelled = faces;  // now all classes suppress each other
   for (DetectionRecord& face : unlabelled) face.label = -1;
@@ -220,8 +221,7 @@ std::vector<DetectionRecord> VostrelCore::Filter(const std::vector<DetectionReco
   const std::vector<protector::ShadowBlob> outputs = filter_net->Run(inputs, false);
   if (outputs.empty()) return certain;
   const float* values = Floats(outputs[0], 2 * doubtful.size());
-  const float threshold =
-      Threshold(params.equalize_mode, params.filter_thres, params.filter_thres_low, params.filter_thres_low2);
+  const float threshold = params.Choose(params.filter_thres, params.filter_thres_low, params.filter_thres_low2);
   for (size_t i = 0; i < doubtful.size(); ++i) {
     doubtful[i].score = std::fma(high - low, values[2 * i + 1], low);
     if (doubtful[i].score > threshold) certain.push_back(std::move(doubtful[i]));

@@ -17,6 +17,12 @@ int Brightness(const cv_image_t& image) {
   return static_cast<int>(std::accumulate(pixels, pixels + count, int64_t{0}) / count);
 }
 
+// How dark an image is, as in `equalize_mode`.
+uint32_t Darkness(const cv_image_t& image, const VostrelParameters& params) {
+  const int mean = Brightness(image);
+  return mean >= params.equalize_threshold ? 0 : mean >= params.equalize_threshold2 ? 1 : 2;
+}
+
 bool HasLuma(const cv_image_t& image) { return image.pixel_format <= CV_PIX_FMT_NV21; }
 bool IsSubsampled(const cv_image_t& image) { return HasLuma(image) && image.pixel_format != CV_PIX_FMT_GRAY8; }
 
@@ -86,15 +92,15 @@ void VostrelCore::SetProposalThreshold(float value) {
 
 void VostrelCore::EqualizeIfDark(cv_image_t* image) {
   if (image->pixel_format != CV_PIX_FMT_GRAY8) return;
-  const int mean = Brightness(*image);
-  if (mean >= params.equalize_threshold) return;
-  Require(cv_common_image_histogram_equalization(image, image), "the histogram is equalized");
-  params.equalize_mode = mean < params.equalize_threshold2 ? 2 : 1;
+  const uint32_t darkness = Darkness(*image, params);
+  if (darkness == 0) return;
+  RequireOk(cv_common_image_histogram_equalization(image, image), "the histogram is equalized");
+  params.equalize_mode = darkness;
 }
 
 std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
   CheckInputFormat(params);
-  Require(ExamineImage(&image), "the image can be read");
+  RequireOk(ExamineImage(&image), "the image can be read");
   image_width = image.width;
   image_height = image.height;
   params.equalize_mode = 0;
@@ -107,9 +113,9 @@ std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
 
   if (params.equalize_hist && params.equalize_hist_global) EqualizeIfDark(copy.get());
   if (params.clahe && HasLuma(working)) {
-    if (const int mean = Brightness(working); mean < params.equalize_threshold) {
+    if (const uint32_t darkness = Darkness(working, params)) {
       Clahe().Apply(cv_image_get_data(&working, 0), working.width, working.height);
-      params.equalize_mode = mean < params.equalize_threshold2 ? 2 : 1;
+      params.equalize_mode = darkness;
     }
   }
 

@@ -10,35 +10,11 @@
 #include "sdk_cv/engine.h"
 
 namespace kvsdk::detection {
-namespace {
-
-template <class Result, class... Arguments>
-Result NeedsCuda(Arguments...) {
-  base::FailAssertion("!\"When you use device(cuda) you need to turn on the vrk3.register_cv_cuda option\"",
-                      base::Place::Here());
-}
-
-constexpr struct {
-  sdk_cv::IMatDevice device;
-  protector::ShadowBlob (*preprocess)(const cv_image_t&, const VostrelParameters&);
-  std::vector<DetectionRecord> (*rpn_post)(const VostrelParameters&, const Outputs&, const BoxSizes&);
-  std::vector<DetectionRecord> (*detection)(const VostrelParameters&, const std::vector<DetectionRecord>&,
-                                            const SecondStage&);
-  std::vector<DetectionRecord> (*rpn_post_all_in_one)(const VostrelParameters&, protector::CaffeModel&,
-                                                      const BoxSizes&);
-} kStages[] = {
-    {sdk_cv::DEV_CPU, FillBlob, ProProposals, RunDetNet, ProAllInOne},
-    {sdk_cv::DEV_CUDA, NeedsCuda, NeedsCuda, NeedsCuda, NeedsCuda},
-};
-
-}  // namespace
 
 void DumpMat(const sdk_cv::IMat& mat, const char* path) {
   const sdk_cv::IMat on_cpu = mat.To(sdk_cv::DEV_CPU);
   std::ofstream(path, std::ios::binary).write(on_cpu.Data<char>(), static_cast<std::streamsize>(on_cpu.ByteSize()));
 }
-
-DetectorVostrelProTemp::DetectorVostrelProTemp() : device_(sdk_cv::Context::Instance().DefaultDevice()) {}
 
 bool DetectorVostrelProTemp::Init(protector::ModelLoader& loader) {
   if (initialized) return false;
@@ -59,7 +35,8 @@ void DetectorVostrelProTemp::Detect(const cv_image_t* image, cv_detection_result
 }
 
 void DetectorVostrelProTemp::DetectMat(const sdk_cv::IMat& image, cv_detection_result_t** results, int* count) {
-  base::Assert(sdk_cv::Context::Instance().DefaultDevice() == device_, "context.DefaultDevice() == device_");
+  base::Assert(sdk_cv::Context::Instance().DefaultDevice() == sdk_cv::DEV_CPU,
+               "!\"When you use device(cuda) you need to turn on the vrk3.register_cv_cuda option\"");
   HandOut(FindFaces(imat_to_cv_image(image, 0, 1)), results, count);
 }
 
@@ -68,8 +45,6 @@ std::vector<DetectionRecord> DetectorVostrelProTemp::FindFaces(const cv_image_t&
     throw core::CV_Common_Exception("conf_.InputImage_Format == sdk_cv::PixelFormat::PIX_FMT_BGR24", -4);
   if (!params.all_in_one && (params.rpn_output_num != 1 || params.rpn_only))
     throw core::CV_Common_Exception("conf_.num_rpn_output == 1 && !conf_.OnlyRunRPN", -4);
-  const auto& stages =
-      *std::find_if(std::begin(kStages), std::end(kStages), [&](const auto& row) { return row.device == device_; });
   image_width = image.width;
   image_height = image.height;
   ImagePtr copy;
@@ -77,19 +52,19 @@ std::vector<DetectionRecord> DetectorVostrelProTemp::FindFaces(const cv_image_t&
   const cv_image_t& working = copy ? *copy : image;
   for (const std::vector<int>& entry : params.scale) {
     const ResizePlan plan = PlanResize(params.resize_type, image.width, image.height, entry, /*even=*/false);
-    std::vector<protector::ShadowBlob> inputs{stages.preprocess(*DrawForNetwork(working, plan, false), params)};
+    std::vector<protector::ShadowBlob> inputs{FillBlob(*DrawForNetwork(working, plan, false), params)};
     const Outputs outputs = rpn_net->Run(inputs, true);
     const BoxSizes sizes{static_cast<float>(image.width), static_cast<float>(image.height),
                          static_cast<float>(plan.width), static_cast<float>(plan.height)};
     std::vector<DetectionRecord> faces;
     if (params.all_in_one) {
-      faces = stages.rpn_post_all_in_one(params, *rpn_net, sizes);
+      faces = ProAllInOne(params, *rpn_net, sizes);
     } else {
       // Only a score above the threshold will do.
       const float above = std::nextafter(params.det_thres, std::numeric_limits<float>::infinity());
-      faces = stages.detection(params, stages.rpn_post(params, outputs, sizes),
-                               {*rpn_net, *det_net, plan.factor, 1, sizes.image_width, sizes.image_height, above,
-                                /*every_class=*/false, /*native=*/true});
+      faces = RunDetNet(params, ProProposals(params, outputs, sizes),
+                        {*rpn_net, *det_net, plan.factor, 1, sizes.image_width, sizes.image_height, above,
+                         /*every_class=*/false, /*native=*/true});
     }
     if (!faces.empty()) return faces;
   }

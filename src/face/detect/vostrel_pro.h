@@ -1,4 +1,4 @@
-// A second detector of the family. Its images travel as sdk_cv::IMat, and its stages are chosen by device.
+// A second detector of the family. Its images travel as sdk_cv::IMat.
 #pragma once
 
 #include "face/detect/vostrel.h"
@@ -19,8 +19,6 @@ namespace detection {
 // apply.
 class DetectorVostrelProTemp : public DetectorBaseProTemp<cv_detection_result_t>, public VostrelModel {
  public:
-  DetectorVostrelProTemp();
-
   bool Init(protector::ModelLoader& loader) override;
   void Detect(const cv_image_t* image, cv_detection_result_t** results, int* count) override;
   // One image. What cannot be prepared is thrown, and then neither *results nor *count is written.
@@ -29,8 +27,6 @@ class DetectorVostrelProTemp : public DetectorBaseProTemp<cv_detection_result_t>
 
  private:
   std::vector<DetectionRecord> FindFaces(const cv_image_t& image);
-
-  sdk_cv::IMatDevice device_;
 };
 
 // For debugging: the elements of a matrix without gaps. Nothing happens when the file cannot be written.
