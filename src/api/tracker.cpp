@@ -121,8 +121,8 @@ bool Complete(const base::ApiLog& log, TrackerHandle& handle, const cv_image_t& 
   const int count = landmarks.count;
   Smooth(landmarks);
 
-  constexpr float kNoSide = 2147483648.0f;
-  const cv_rect_t square = SquareAround(std::span(landmarks.points, std::min(count, 106)), kNoSide, kNoSide);
+  constexpr float kAnywhere = 2147483648.0f;
+  const cv_rect_t square = SquareAround(std::span(landmarks.points, std::min(count, 106)), kAnywhere, kAnywhere);
   const int64_t far = int64_t{5} * std::max(frame.width, frame.height);
   for (const int64_t side : {square.left, square.top, square.right, square.bottom})
     if (std::abs(side) > far) return false;

@@ -141,8 +141,8 @@ cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale) {
   return CV_OK;
 }
 
-cv_rect_t SquareAround(std::span<const Point3f> points, float right_start, float bottom_start) {
-  float left = right_start, top = bottom_start, right = 0, bottom = 0;
+cv_rect_t SquareAround(std::span<const Point3f> points, float max_left, float max_top) {
+  float left = max_left, top = max_top, right = 0, bottom = 0;
   for (const Point3f& point : points) {
     left = std::min(left, point.x), right = std::max(right, point.x);
     top = std::min(top, point.y), bottom = std::max(bottom, point.y);

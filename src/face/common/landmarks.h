@@ -68,9 +68,9 @@ inline constexpr cv_result_t kUnsupportedPointCount = static_cast<cv_result_t>(0
 // Distance between the eye centres of a set of 21 or 106 points; -1 for another count or a null pointer.
 cv_result_t cv_face_eye_distance(const cv_point2_t* points, int count, float* distance);
 
-// The square around a face, with a margin for sets of up to 21 points, which hold no contour. `right` and `bottom` are
-// where the search for its left and top side starts.
-cv_rect_t SquareAround(std::span<const Point3f> points, float right, float bottom);
+// The square around a face, with a margin for sets of up to 21 points, which hold no contour. It is made of a box whose
+// left and top side lie at most at `max_left` and `max_top`, the other two at least at 0, wherever the points are.
+cv_rect_t SquareAround(std::span<const Point3f> points, float max_left, float max_top);
 
 // The 21-point layout, taken from the 106 points: the point itself or the mean of two.
 struct PointMix {

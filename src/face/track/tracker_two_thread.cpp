@@ -61,6 +61,7 @@ auto TrackerTwoThread<R>::Track(const cv_image_t& frame, const track_param& para
     return this->GetTargets();
   }
   tracker_->Track(&frame);
+  // A search that was asked for takes the place of one on its way, which knows the faces of before.
   const bool room = tracker_->GetTargetCount() < static_cast<size_t>(this->GetFaceLimit());
   const bool due = force_search_ || frame_count_ - last_search_ >= this->detect_interval_;
   if ((room && due) || state == kSearching) Post(true, frame, param);
@@ -76,27 +77,33 @@ void TrackerTwoThread<R>::TakeUp(const cv_image_t& frame, const track_param& par
     const std::lock_guard lock(reply_mutex_);
     reply.swap(reply_);
   }
-  int searching = kSearching;
   if (!reply || reply->frame_id < last_search_) {  // no news of this search
     if (strategy_->ShouldSample(FrameTime(frame), nullptr)) Post(false, frame, param);
     return;
   }
   if (reply->found.empty()) {
     queue_.Clear();
-    state_.compare_exchange_strong(searching, kIdle);
+    EndSearch();
     return;
   }
   if (reply->face_cost >= 0) face_costs_.push_back(reply->face_cost);
   if (face_costs_.size() > 9) face_costs_.pop_front();
   if (reply->frame_id == last_post_) {
     tracker_->MergeTargets(reply->found);
-    state_.compare_exchange_strong(searching, kIdle);
+    EndSearch();
     return;
   }
   const SearchProgress progress = {
       reply->time, last_post_ - reply->frame_id, reply->found.size(),
       face_costs_.empty() ? -1 : *std::max_element(face_costs_.begin(), face_costs_.end())};
   if (strategy_->ShouldSample(FrameTime(frame), &progress)) Post(false, frame, param);
+}
+
+// A thread that has failed meanwhile stays failed.
+template <class R>
+void TrackerTwoThread<R>::EndSearch() {
+  int searching = kSearching;
+  state_.compare_exchange_strong(searching, kIdle);
 }
 
 template <class R>

@@ -57,6 +57,7 @@ class TrackerTwoThread final : public TrackerAbstract<R> {
   void Post(bool search, const cv_image_t& frame, const track_param& param);
   std::shared_ptr<cv_image_t> Share(const cv_image_t& frame) const;
   void TakeUp(const cv_image_t& frame, const track_param& param);
+  void EndSearch();
 
   // On the detection thread.
   void Loop();
