@@ -10,17 +10,6 @@
 #include "face/common/package.h"
 
 namespace kvsdk {
-namespace {
-
-constexpr float kScoreTarget = 0.8f;
-
-}  // namespace
-
-float RemapScoreAtThreshold(float score, float threshold, float target) {
-  if (threshold == target) return score;
-  if (score < threshold) return target * score / threshold;
-  return target + (1 - target) * (score - threshold) / (1 - threshold);
-}
 
 struct AlignerOcclusion::Settings {
   using Field = JsonField<AlignerOcclusion>;
@@ -198,13 +187,11 @@ void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces)
   if (has_eye_score) {
     const FaceOutput scores = head(4);
     for (int i = 0; i < count; ++i)
-      for (int eye : {0, 1})
-        faces[i]->eye_scores[eye] = RemapScoreAtThreshold(scores[i][2 * eye + 1], eye_threshold, kScoreTarget);
+      for (int eye : {0, 1}) faces[i]->eye_scores[eye] = RemapScoreAtThreshold(scores[i][2 * eye + 1], eye_threshold);
   }
   if (has_mouth_score) {
     const FaceOutput scores = head(1);
-    for (int i = 0; i < count; ++i)
-      faces[i]->mouth_score = RemapScoreAtThreshold(scores[i][0], mouth_threshold, kScoreTarget);
+    for (int i = 0; i < count; ++i) faces[i]->mouth_score = RemapScoreAtThreshold(scores[i][0], mouth_threshold);
   }
   if (to_top_layer) return;
   size_t first = base_size;

@@ -9,9 +9,6 @@
 
 namespace kvsdk {
 
-// A network's score, bent so that `threshold` becomes `target`.
-float RemapScoreAtThreshold(float score, float threshold, float target);
-
 class AlignerOcclusion final : public NetworkAligner {
  public:
   // Throws CV_Common_Exception with code -8 when the package does not serve.

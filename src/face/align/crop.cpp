@@ -227,12 +227,12 @@ void FillNetworkInput(const CImageRef<T>& patch, int channels, const InputSettin
     ConvertU8ToF32(gray.data, destination, width, height);
   }
 
-  if (input.normalize == 1) {
+  if (input.normalize == InputSettings::kStandard) {
     NormalizePlanesStandard(destination, channels, width, height);
-  } else if (input.normalize == 2) {
+  } else if (input.normalize == InputSettings::kStatic) {
     base::Assert(input.Serves(channels), "input_c==norm_mean.size()&&input_c==norm_std.size()");
     NormalizePlanesStatic(destination, channels, width, height, input.norm_mean, input.norm_std);
-  } else if (input.normalize == 0) {
+  } else if (input.normalize == InputSettings::kEachPlane) {
     for (int plane = 0; plane < channels; ++plane) SampleStdDev(destination + plane * n, static_cast<int>(n));
   }
 }
@@ -240,7 +240,8 @@ void FillNetworkInput(const CImageRef<T>& patch, int channels, const InputSettin
 template <class T>
 void Warp(const CImageRef<T>& image, CImageRef<T>& patch, const CropTransformPair& pair, int interpolate,
           const T* border = nullptr) {
-  const auto warp = interpolate == 1 ? imgbase::WarpPerspectiveNearest<T> : imgbase::WarpPerspectiveBilinear<T>;
+  const auto warp =
+      interpolate == InputSettings::kNearest ? imgbase::WarpPerspectiveNearest<T> : imgbase::WarpPerspectiveBilinear<T>;
   warp(image, patch, pair.crop_to_image, 1, border);
 }
 
@@ -287,8 +288,8 @@ std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const CImageRef<T>& ima
                                                          CropTransformPair* transforms, int degrees,
                                                          const InputSettings& input, float crop_ratio) {
   const auto cut = [&](size_t i, CImageRef<T>& patch) {
-    imgbase::WarpCropRect<T>(image, patch, Widen(rects[i], crop_ratio), input.interpolate != 1, &transforms[i],
-                             degrees);
+    imgbase::WarpCropRect<T>(image, patch, Widen(rects[i], crop_ratio), input.interpolate != InputSettings::kNearest,
+                             &transforms[i], degrees);
   };
   return FillBatch<T>(rects.size(), input_w, input_h, input_c, input, cut);
 }

@@ -6,15 +6,22 @@
 #include "face/common/json.h"
 
 struct InputSettings {
-  int interpolate = 0;  // 0 bilinear, 1 the nearest pixel
-  // 0 every plane by itself to mean 0 and deviation 1, 1 bytes to -0.5..0.5, 2 by the lists, 3 not at all
-  int normalize = 0;
-  std::vector<float> norm_mean, norm_std;  // a value per channel
+  // In the order of their words in the settings.
+  enum Interpolation { kBilinear, kNearest };
+  enum Normalization {
+    kEachPlane,  // to mean 0 and deviation 1
+    kStandard,   // bytes to -0.5..0.5
+    kStatic,     // by norm_mean and norm_std
+    kNone
+  };
+
+  int interpolate = kBilinear, normalize = kEachPlane;  // -1 after an unknown word
+  std::vector<float> norm_mean, norm_std;               // a value per channel
 
   // False after an unknown word, and when the lists do not fit the network.
   bool Serves(int channels) const {
     const auto fits = [&](const std::vector<float>& list) { return list.size() == static_cast<size_t>(channels); };
-    return interpolate >= 0 && normalize >= 0 && (normalize != 2 || (fits(norm_mean) && fits(norm_std)));
+    return interpolate >= 0 && normalize >= 0 && (normalize != kStatic || (fits(norm_mean) && fits(norm_std)));
   }
 };
 

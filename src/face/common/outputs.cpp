@@ -21,4 +21,18 @@ ClassProbability BestClass(std::span<const float> scores) {
   return {static_cast<int>(best - scores.begin()), 1 / sum};
 }
 
+void CorrectRoll(std::span<const float> scores, float threshold, float* degrees) {
+  const auto [index, probability] = BestClass(scores);
+  if (!(probability > threshold)) return;
+  *degrees += static_cast<float>(index) * 360 / static_cast<float>(scores.size()) - 180;
+  if (*degrees > 360) *degrees -= 360;
+}
+
+float RemapScoreAtThreshold(float score, float threshold) {
+  constexpr float kTarget = 0.8f;
+  if (threshold == kTarget) return score;
+  if (score < threshold) return kTarget * score / threshold;
+  return kTarget + (1 - kTarget) * (score - threshold) / (1 - threshold);
+}
+
 }  // namespace kvsdk

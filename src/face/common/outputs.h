@@ -33,4 +33,11 @@ struct ClassProbability {
 // The likeliest class by scores as they come out of the last layer.
 ClassProbability BestClass(std::span<const float> scores);
 
+// Adds the angle that the likeliest class stands for when it is likelier than the threshold. The classes divide the
+// full circle from -180 degrees on.
+void CorrectRoll(std::span<const float> scores, float threshold, float* degrees);
+
+// A score, bent so that the threshold of its model becomes 0.8, whichever model it is.
+float RemapScoreAtThreshold(float score, float threshold);
+
 }  // namespace kvsdk

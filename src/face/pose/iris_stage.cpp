@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "cimage/image.h"
-#include "face/align/aligner_occlusion.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
 
@@ -37,7 +36,7 @@ landmark_stage_result AlignmentLandmarkIris::DecodeOutput(const Crops& crops, co
   landmark_stage_result result = DecodePoints(crops, outputs);
   if (outputs.size() != 2 || outputs[1].count < 3) return result;
   const float* scores = Floats(outputs[1], 3);  // two values per eye, of which the first counts
-  for (int eye : {0, 1}) result.scores.push_back(RemapScoreAtThreshold(scores[2 * eye], threshold_, 0.8f));
+  for (int eye : {0, 1}) result.scores.push_back(RemapScoreAtThreshold(scores[2 * eye], threshold_));
   return result;
 }
 

@@ -36,7 +36,7 @@ bool AlignmentLandmarkBase::Init(protector::ModelLoader& package) {
   const int channels = shape_[1];
   if (!input_.Serves(channels)) return false;
   if (!is_int8 && !is_int16) return true;
-  input_ = {0, 3, {}, {}};  // the bytes as they are
+  input_ = {InputSettings::kBilinear, InputSettings::kNone, {}, {}};
   return channels == 1;
 }
 

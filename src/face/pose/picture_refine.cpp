@@ -57,13 +57,8 @@ int Pose::GetRoll(const cv_image_t* image, const std::vector<cv_rect_t>& rects, 
   PatchNetwork::Blobs outputs;
   if (const int code = network_.Run(image, rects, degrees, expand_ratio, 1, &crops, &outputs)) return code;
   const FaceOutput scores(outputs[0], static_cast<int>(rects.size()), 1);
-  for (size_t i = 0; i < degrees.size(); ++i) {
-    const auto [best, probability] = BestClass(scores[static_cast<int>(i)]);
-    if (!(probability > rotate_cls_threshold)) continue;
-    const float classes = static_cast<float>(scores[0].size());
-    degrees[i] += static_cast<float>(best) * 360 / classes - 180;
-    if (degrees[i] > 360) degrees[i] -= 360;
-  }
+  for (size_t i = 0; i < degrees.size(); ++i)
+    CorrectRoll(scores[static_cast<int>(i)], rotate_cls_threshold, &degrees[i]);
   return CV_OK;
 }
 

@@ -110,8 +110,7 @@ int TemplateCore::GetSubWindow(const cv_image_t* image, const std::vector<Region
     transforms.push_back(TurnedSquare({x, y}, static_cast<float>(side), angle, out_size));
   try {
     return VisitImage(image, [&](const auto& view) {
-      constexpr int kAsTheyAre = 3;
-      WarpPerspective_Align(view, transforms, out_size, out_size, 1, {interpolate, kAsTheyAre, {}, {}}, out);
+      WarpPerspective_Align(view, transforms, out_size, out_size, 1, {interpolate, InputSettings::kNone, {}, {}}, out);
     });
   } catch (const std::bad_alloc&) {
     return CV_E_OUT_OF_MEMORY;
@@ -235,11 +234,7 @@ int TemplateCore::EstimateRoll(const cv_image_t* image, const std::vector<cv_rec
   const auto turn = [&](int first, int count, const std::vector<protector::ShadowBlob>& outputs) {
     const FaceOutput classes(outputs[0], count, 1);
     for (int i = 0; i < count; ++i) {
-      const auto [index, probability] = BestClass(classes[i]);
-      if (!(probability > rotate_cls_threshold)) continue;
-      float& angle = turned[first + i];
-      angle += static_cast<float>(index) * 360 / static_cast<float>(classes[i].size()) - 180;
-      if (angle > 360) angle -= 360;
+      CorrectRoll(classes[i], rotate_cls_threshold, &turned[first + i]);
     }
   };
   const bool own_layers = !roll_from.empty() && !roll_to.empty();
