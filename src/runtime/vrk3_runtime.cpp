@@ -19,7 +19,7 @@
 namespace vrk {
 namespace {
 
-std::atomic<int64_t> thread_count{1};
+std::atomic<int64_t> thread_count{1};  // remembered only: networks run on the calling thread
 
 int64_t OnlineProcessors() { return std::max(1L, sysconf(_SC_NPROCESSORS_ONLN)); }
 

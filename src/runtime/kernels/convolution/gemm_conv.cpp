@@ -130,6 +130,8 @@ int Forward(const ConvShape& s, const ConvData& d) {
     };
     if (!IsColour(s)) return gather(0, pixels);
 
+    // In each output row the pixels from left to right have all taps inside the image, and their inputs are read where
+    // they are. Those at the ends are gathered.
     const ColourTaps taps(s, product.a, reinterpret_cast<int64_t*>(front));
     TileGemm in_place = product;
     in_place.taps = taps.list;
