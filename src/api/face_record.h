@@ -18,7 +18,7 @@ struct FacesDeleter {
 using FaceArray = std::unique_ptr<cv_face_result_t[], FacesDeleter>;
 FaceArray NewFaces(int count);  // zeroed
 
-// The box around the landmarks: of more than 106 only the contour and the brows count.
+// The box around the landmarks: of more than 106 the first 120 and the last 13 count.
 cv_rect_t RectFromLandmarks(const cv_face_landmarks_t& landmarks);
 
 // Pose and eye distance from the first 106 landmarks. Returns the estimator's code; after a failure the pose stays.

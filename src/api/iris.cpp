@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr char kFile[] = "irit_detect";
+constexpr char kFile[] = "irit_detect";  // so spelled in the log
 
 struct Iris {
   Package package;

@@ -8,6 +8,7 @@
 
 #include "cv_face.h"
 
+// The names of the C records inside the face components.
 using Point3f = cv_point3_t;
 using cv_landmark_result_t = cv_face_landmarks_t;
 using cv_extra_landmarks_t = cv_face_extra_landmarks_t;

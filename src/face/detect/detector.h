@@ -17,7 +17,8 @@ struct cv_detection_result_t {
   int32_t orientation;  // class of the model; -1 when it has none
   float aux_value;      // best score of a second classification and its class; -1 without one
   int32_t aux_index;
-  int32_t unused[2];
+  int32_t unused;
+  int32_t just_fitted;  // from a TrackerBasedAligner: 1 when the landmarks were fitted in its last call
 };
 static_assert(sizeof(cv_detection_result_t) == 44);
 
@@ -43,6 +44,7 @@ class DetectorBase {
 
   // Reads the package, which is not needed afterwards. False when it does not serve this detector.
   virtual bool Init(protector::ModelLoader& loader) = 0;
+  // Another name of Init. A detector that does not have it only answers true.
   virtual bool Load(protector::ModelLoader& loader) = 0;
 
   // Writes an array of records, which the caller frees with delete[], and their number; null and 0 without a face.

@@ -127,8 +127,8 @@ class TrackerSimple final : public TrackerAbstract<R> {
   int frame_counter_ = 0;  // frames since the last search, that one included; stands still at the face limit
 };
 
-// Flags: 0x10000 makes a TrackerTwoThread, with 0x100000 one that plans by time; SearchSizeFromFlags. The detectors are
-// borrowed, the second may be null. Throws what the factory throws.
+// Of the flags of cv_face_create_tracker those for sizes count, see SearchSizeFromFlags, CV_FACE_TRACK_TWO_THREADS and
+// CV_FACE_TRACK_DEADLINE. The detectors are borrowed, the second may be null. Throws what the factory throws.
 template <class R>
 std::unique_ptr<TrackerAbstract<R>> CreateTracker(TrackerBaseFactory<R>& factory, FaceDetector* detector,
                                                   FaceDetector* second_detector, uint32_t flags);

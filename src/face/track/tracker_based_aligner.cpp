@@ -42,7 +42,7 @@ int TrackerBasedAligner::AddTargets(const cv_image_t* image, const cv_detection_
     aligner_->AlignBatch(readable.get(), {detections[i].rect}, &result, 90 * std::max(orientation, 0));
     if (!(result->score >= threshold_)) continue;
     if (const std::vector<int> hint = aligner_->GetAuxiliaryList(); hint.size() == 1) orientation = hint[0];
-    target.detection.unused[1] = 1;
+    target.detection.just_fitted = 1;
     target.detection.rect = in_frame(BoxOf(target, *image));
     for (Point3f& point : result->points) to_frame.MovePoint(point);
     if (!result->affine_matrix.empty()) to_frame.MoveMatrix(result->affine_matrix.data());
@@ -60,7 +60,7 @@ std::vector<landmarks_result*> TrackerBasedAligner::ChooseFaces() {
   std::vector<landmarks_result*> chosen;
   for (Target& target : targets_) {
     const int id = static_cast<int>(target.id);
-    target.detection.unused[1] = 0;
+    target.detection.just_fitted = 0;
     if ((!only.empty() && !only.contains(id)) || except.contains(id)) continue;
     if (period >= 1) {
       int& counter = counters_.try_emplace(target.id, static_cast<int>(target.id % turn)).first->second;
@@ -70,7 +70,7 @@ std::vector<landmarks_result*> TrackerBasedAligner::ChooseFaces() {
       }
       counter = 1;
     }
-    target.detection.unused[1] = 1;
+    target.detection.just_fitted = 1;
     chosen.push_back(&target.result);
   }
   only.clear();

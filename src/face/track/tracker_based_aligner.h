@@ -11,8 +11,7 @@
 
 namespace kvsdk {
 
-// In the detection of a target, `orientation` tells the quarter turns of the face, and unused[1] is 1 when its
-// landmarks were fitted in the last call.
+// In the detection of a target, `orientation` tells the quarter turns of the face.
 class TrackerBasedAligner final : public TrackerBase<landmarks_result> {
  public:
   explicit TrackerBasedAligner(std::shared_ptr<AlignerBase> aligner);

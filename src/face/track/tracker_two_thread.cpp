@@ -199,9 +199,10 @@ std::unique_ptr<TrackerAbstract<R>> CreateTracker(TrackerBaseFactory<R>& factory
                                                   FaceDetector* second_detector, uint32_t flags) {
   FaceSearch search{detector, second_detector, SearchSizeFromFlags(flags)};
   std::unique_ptr<TrackerBase<R>> tracker = factory.Create();
-  if (!(flags & 0x10000)) return std::make_unique<TrackerSimple<R>>(std::move(tracker), std::move(search));
+  if (!(flags & CV_FACE_TRACK_TWO_THREADS))
+    return std::make_unique<TrackerSimple<R>>(std::move(tracker), std::move(search));
   return std::make_unique<TrackerTwoThread<R>>(std::move(tracker), factory.Create(), std::move(search),
-                                               flags & 0x100000);
+                                               flags & CV_FACE_TRACK_DEADLINE);
 }
 
 template std::unique_ptr<TrackerAbstract<template_facial_result>> CreateTracker(

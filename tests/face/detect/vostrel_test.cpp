@@ -201,7 +201,7 @@ TEST(DetectorVostrel, ResultRecords) {
   EXPECT_EQ(plain->rect.bottom, 0);
   EXPECT_EQ(plain->orientation, 5);
   EXPECT_EQ(plain->aux_value, 0.25f);
-  EXPECT_EQ(plain->unused[1], 0);
+  EXPECT_EQ(plain->just_fitted, 0);
   HandOut({record}, &full, &count);
   const std::unique_ptr<kvsdk::DetectionResult[]> full_owner(full);
   EXPECT_EQ(full->point_count, 2);

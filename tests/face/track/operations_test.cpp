@@ -92,7 +92,7 @@ TEST(TrackerBasedAligner, FacesTakeTurns) {
     for (auto& [number, at] : people) ++at.x;
     std::vector<uint64_t> ids;
     for (const auto& target : world.tracker->Track(Frame(people).image, {}))
-      if (target.detection.unused[1]) ids.push_back(target.id);
+      if (target.detection.just_fitted) ids.push_back(target.id);
     return ids;
   };
   using Ids = std::vector<uint64_t>;

@@ -39,7 +39,7 @@ inline People PeopleIn(const cv_image_t& image) {
 }
 
 inline cv_detection_result_t FaceOf(uint8_t number, Place at) {
-  return {{at.x - 4, at.y - 4, at.x + 5, at.y + 5}, 1, number, -1, -1, -1, {}};
+  return {{at.x - 4, at.y - 4, at.x + 5, at.y + 5}, 1, number, -1, -1, -1, 0, 0};
 }
 
 struct Detector : FaceDetector {
