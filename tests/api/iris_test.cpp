@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "api/stage_package.h"
+#include "cimage/test_image.h"
 
 namespace {
 
@@ -23,25 +24,21 @@ void OpenEyes(StageFace& face) {
   face.points[35].y = face.points[40].y = 80;
 }
 
-struct Gray {
-  std::vector<uint8_t> pixels = std::vector<uint8_t>(300 * 200, 9);
-  cv_image_t image{pixels.data(), CV_PIX_FMT_GRAY8, 300, 200, 300, {}, CV_DEVICE_CPU, 1, 0};
-};
+const TestImage kFrame(CV_PIX_FMT_GRAY8, 300, 200, Bytes(300 * 200, 9), 300);
 
 }  // namespace
 
 TEST(Iris, IsNotDelivered) {
-  Gray frame;
   StageFace face;
   OpenEyes(face);
   EXPECT_EQ(kv_iris_create_handle(), -1);
   float marker, *output = &marker;
-  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, &output, &face.record, 0), 0);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, &face.record, 0), 0);
   EXPECT_EQ(output, &marker);
-  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, &output, &face.record, 1), -2);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, &face.record, 1), -2);
   EXPECT_EQ(output, nullptr);
-  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, nullptr, &face.record, 1), -1);
-  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, &output, nullptr, 1), -1);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, nullptr, &face.record, 1), -1);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, nullptr, 1), -1);
   kv_iris_destroy();
   kv_iris_destroy();
 }
@@ -50,13 +47,12 @@ TEST(Iris, WorksWithAPackage) {
   ASSERT_EQ(CreateFixedIris(), CV_OK);
   ASSERT_EQ(CreateFixedIris(), CV_OK);     // takes the place of the first
   EXPECT_EQ(kv_iris_create_handle(), -1);  // changes nothing
-  Gray frame;
   StageFace good, closed, few(105);
   OpenEyes(good);
   OpenEyes(few);
   const cv_face_result_t faces[] = {good.record, few.record, closed.record, {}, good.record};
   float* outputs[5];
-  ASSERT_EQ(kv_iris_process(nullptr, &frame.image, outputs, faces, 5), CV_OK);
+  ASSERT_EQ(kv_iris_process(nullptr, &kFrame, outputs, faces, 5), CV_OK);
   for (int i : {1, 2, 3}) EXPECT_EQ(outputs[i], nullptr) << i;
   for (int i : {0, 4}) {
     ASSERT_NE(outputs[i], nullptr) << i;
@@ -66,7 +62,7 @@ TEST(Iris, WorksWithAPackage) {
     delete[] outputs[i];
   }
 
-  cv_image_t other = frame.image;
+  cv_image_t other = kFrame;
   other.pixel_format = CV_PIX_FMT_NV21;
   for (const cv_image_t* image : {static_cast<const cv_image_t*>(nullptr), static_cast<const cv_image_t*>(&other)}) {
     float marker;
@@ -75,5 +71,5 @@ TEST(Iris, WorksWithAPackage) {
     EXPECT_EQ(outputs[0], nullptr);
   }
   kv_iris_destroy();
-  EXPECT_EQ(kv_iris_process(nullptr, &frame.image, outputs, faces, 1), -2);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, outputs, faces, 1), -2);
 }

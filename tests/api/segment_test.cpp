@@ -6,6 +6,7 @@
 
 #include "api/guard.h"
 #include "api/segmenter.h"
+#include "cimage/test_image.h"
 
 namespace {
 
@@ -23,18 +24,11 @@ void OpenMouth(StageFace& face, float x = 50, float y = 40) {
 }
 
 // Black on the left of column 50, white from there on.
-struct Frame {
-  explicit Frame(cv_pixel_format format, int bytes = 1) : pixels(size_t(bytes) * 100 * 80 * 3 / 2, 128) {
-    image.data = pixels.data();
-    image.pixel_format = format;
-    image.width = 100;
-    image.height = 80;
-    image.stride = 100 * bytes;
-    for (int i = 0; i < 100 * 80 * bytes; ++i) pixels[i] = i / bytes % 100 < 50 ? 0 : 255;
+struct Frame : TestImage {
+  explicit Frame(cv_pixel_format format, int channels = 1)
+      : TestImage(format, 100, 80, Bytes(size_t(channels) * 100 * 80 * 3 / 2, 128), 100 * channels) {
+    for (int i = 0; i < 100 * 80 * channels; ++i) bytes[i] = i / channels % 100 < 50 ? 0 : 255;
   }
-
-  std::vector<uint8_t> pixels;
-  cv_image_t image{};
 };
 
 }  // namespace
@@ -46,12 +40,11 @@ TEST(Segmentation, PutsTheMaskWhereTheMouthIs) {
   OpenMouth(face);
   for (Frame frame :
        {Frame(CV_PIX_FMT_GRAY8), Frame(CV_PIX_FMT_NV21), Frame(CV_PIX_FMT_BGR888, 3), Frame(CV_PIX_FMT_RGBA8888, 4)}) {
-    SCOPED_TRACE(frame.image.pixel_format);
-    frame.image.data = frame.pixels.data();
-    const cv_image_t before = frame.image;
+    SCOPED_TRACE(frame.pixel_format);
+    const cv_image_t before = frame;
     Segments found(1);
-    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &face.record, 1, &found.segments), CV_OK);
-    EXPECT_EQ(frame.image.pixel_format, before.pixel_format);
+    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame, &face.record, 1, &found.segments), CV_OK);
+    EXPECT_EQ(frame.pixel_format, before.pixel_format);
     EXPECT_EQ(found[0].offset_x, 34);
     EXPECT_EQ(found[0].offset_y, 24);
     EXPECT_EQ(found[0].mouth_score, 0);
@@ -111,7 +104,7 @@ TEST(Segmentation, ShowsTheNetworkTheLips) {
       face.points[93].y = 52;
     }
     Segments found(1);
-    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &face.record, 1, &found.segments), CV_OK);
+    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame, &face.record, 1, &found.segments), CV_OK);
     // The crop covers 48 pixels from (26, 16) on.
     ASSERT_EQ(found[0].mask->width, 48);
     EXPECT_EQ(found[0].offset_x, 26);
@@ -138,7 +131,7 @@ TEST(Segmentation, RefusesWhatItCannotCutOut) {
   cv_face_result_t bare{};
 
   const auto with = [&](auto change) {
-    cv_image_t image = frame.image;
+    cv_image_t image = frame;
     change(image);
     return image;
   };
@@ -154,43 +147,36 @@ TEST(Segmentation, RefusesWhatItCannotCutOut) {
     int count;
     cv_result_t result;
   } cases[] = {
-      {"no image", nullptr, &good.record, 1, -1},
-      {"no face", &frame.image, nullptr, 1, -1},
-      {"no count", &frame.image, &good.record, 0, -1},
-      {"format", &unknown, &good.record, 1, -6},
-      {"short rows", &narrow, &good.record, 1, -1},
-      {"no rows", &empty, &good.record, 1, -1},
-      {"no pixels", &missing, &good.record, 1, -1},
-      {"device", &far, &good.record, 1, -1},
-      {"no extra record", &frame.image, &bare, 1, -1},
-      {"105 points", &frame.image, &short_list.record, 1, -1},
-      {"200 points", &frame.image, &dense_list.record, 1, -1},
-      {"closed in one point", &frame.image, &no_mouth.record, 1, -4},
-      {"no crop", &frame.image, &turned.record, 1, -4},
-      {"no position", &frame.image, &nowhere.record, 1, -4},
-      {"no end", &frame.image, &endless.record, 1, -1},
+      {"no image", nullptr, &good.record, 1, -1},        {"no face", &frame, nullptr, 1, -1},
+      {"no count", &frame, &good.record, 0, -1},         {"format", &unknown, &good.record, 1, -6},
+      {"short rows", &narrow, &good.record, 1, -1},      {"no rows", &empty, &good.record, 1, -1},
+      {"no pixels", &missing, &good.record, 1, -1},      {"device", &far, &good.record, 1, -1},
+      {"no extra record", &frame, &bare, 1, -1},         {"105 points", &frame, &short_list.record, 1, -1},
+      {"200 points", &frame, &dense_list.record, 1, -1}, {"closed in one point", &frame, &no_mouth.record, 1, -4},
+      {"no crop", &frame, &turned.record, 1, -4},        {"no position", &frame, &nowhere.record, 1, -4},
+      {"no end", &frame, &endless.record, 1, -1},
   };
   cv_face_segment_t marker{}, *segments = &marker;
   for (const auto& row : cases) {
     // A good face before, so that there is a result that could come back.
     Segments before(1);
-    EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &good.record, 1, &before.segments), CV_OK);
+    EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame, &good.record, 1, &before.segments), CV_OK);
     EXPECT_EQ(cv_face_segment_process(segmenter.handle, row.image, row.face, row.count, &segments), row.result)
         << row.name;
     EXPECT_EQ(segments, &marker) << row.name;
   }
   const cv_face_result_t both[] = {good.record, bare};
-  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, both, 2, &segments), -1);
+  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame, both, 2, &segments), -1);
   EXPECT_EQ(segments, &marker);
 
   HandleBase tracker(HandleKind::kTracker);
   float threshold = 7;
   for (cv_handle_t handle : {cv_handle_t{}, cv_handle_t{&tracker}}) {
-    EXPECT_EQ(cv_face_segment_process(handle, &frame.image, &good.record, 1, &segments), -1);
+    EXPECT_EQ(cv_face_segment_process(handle, &frame, &good.record, 1, &segments), -1);
     EXPECT_EQ(cv_face_segment_get_mask_threshold(handle, &threshold, &threshold), -2);
     cv_face_destroy_segment(handle);
   }
-  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame.image, &good.record, 1, nullptr), -1);
+  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame, &good.record, 1, nullptr), -1);
   EXPECT_EQ(cv_face_segment_get_mask_threshold(segmenter.handle, &threshold, nullptr), -1);
   EXPECT_EQ(threshold, 7);
   cv_face_segment_release(nullptr, 1);

@@ -15,6 +15,7 @@ using cv_extra_landmarks_t = cv_face_extra_landmarks_t;
 
 namespace kvsdk {
 
+// The `aux` members are carried along with a caller's record; nothing here reads them.
 struct landmarks_result {
   std::vector<Point3f> points;        // pixels of the image
   std::vector<uint8_t> occlusion;     // per point, 1 = visible; empty when the model does not tell

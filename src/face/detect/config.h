@@ -77,7 +77,7 @@ struct VostrelParameters {
   float filter_lower_thres = 0, det_thres_high = 0;
   float filter_thres = 0, filter_thres_low = 0, filter_thres_low2 = 0;
 
-  float horizontal_padding = -1;  // kept for readers of the package
+  float horizontal_padding = -1;  // the detector does not use it
 };
 
 // The optional network that looks at each box once more.

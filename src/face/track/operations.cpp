@@ -23,8 +23,12 @@ constexpr bool kHasLandmarks = std::derived_from<R, landmarks_result>;
 template <class R>
 constexpr bool kHasState = !std::same_as<R, landmarks_result>;
 
-uint32_t& IdOf(cv_compact_target_t& record) { return record.identity; }
-int32_t& IdOf(auto& record) { return record.id; }
+auto& IdOf(auto& record) {
+  if constexpr (requires { record.identity; })
+    return record.identity;
+  else
+    return record.id;
+}
 
 template <class R, class Record>
 void Fill(const TrackTarget<R>& target, Record& record) {
@@ -70,7 +74,7 @@ landmarks_result LandmarksOf(const cv_face_landmarks_t& record) {
 }
 
 template <class R, class Record>
-TrackTarget<R> ToTarget(Record record) {
+TrackTarget<R> ToTarget(const Record& record) {
   TrackTarget<R> target;
   target.detection = record.detection;
   target.id = static_cast<uint64_t>(static_cast<int32_t>(IdOf(record)));  // -1 becomes kNoId

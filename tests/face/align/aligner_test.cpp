@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "cimage/test_image.h"
 #include "face/align/aligner_deep.h"
 #include "face/align/aligner_occlusion.h"
 #include "face/played_package.h"
@@ -39,17 +40,11 @@ struct World {
   }
 };
 
-struct Frame {
-  Frame(cv_pixel_format format, std::vector<uint8_t> pixel) {
-    const int bytes = static_cast<int>(pixel.size());
-    for (int i = 0; i < 64 * 64; ++i) pixels.insert(pixels.end(), pixel.begin(), pixel.end());
-    image.data = pixels.data();
-    image.pixel_format = format;
-    image.width = image.height = 64;
-    image.stride = 64 * bytes;
+struct Frame : TestImage {
+  Frame(cv_pixel_format format, const Bytes& pixel)
+      : TestImage(format, 64, 64, Bytes(64 * 64 * pixel.size()), 64 * static_cast<int>(pixel.size())) {
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = pixel[i % pixel.size()];
   }
-  std::vector<uint8_t> pixels;
-  cv_image_t image{};
 };
 
 constexpr char kHeads[] = R"(,"has_score":true,"has_occlusion":true,"crop_ratio":0.25)";
@@ -63,7 +58,7 @@ TEST(AlignerOcclusion, FacesByRectangle) {
   landmarks_result faces[2];
   landmarks_result* pointers[] = {&faces[0], &faces[1]};
   // 32 x 20 pixels become a square of 32 and with the margin one of 48: three pixels to one of the crop.
-  aligner.AlignBatch(&frame.image, {{10, 20, 42, 40}, {10, 20, 42, 40}}, pointers, 0);
+  aligner.AlignBatch(&frame, {{10, 20, 42, 40}, {10, 20, 42, 40}}, pointers, 0);
   EXPECT_NEAR(faces[0].points[0].x, 10 - 8 + 3 * 4, 1e-3);
   EXPECT_NEAR(faces[0].points[0].y, 14 - 8 + 3 * 4, 1e-3);
   EXPECT_NEAR(faces[1].points[2].y, 14 - 8 + 3 * 13, 1e-3);  // the second face has its own numbers
@@ -75,13 +70,13 @@ TEST(AlignerOcclusion, FacesByRectangle) {
   EXPECT_EQ(faces[0].input_size, kSide);
 
   // The same square turned about its centre.
-  aligner.AlignRotatedRects(&frame.image, {{10, 20, 42, 40}}, {90}, pointers);
+  aligner.AlignRotatedRects(&frame, {{10, 20, 42, 40}}, {90}, pointers);
   EXPECT_NEAR(faces[0].points[0].x, 26 - 3 * (4 - 8), 1e-3);
   EXPECT_NEAR(faces[0].points[0].y, 30 + 3 * (4 - 8), 1e-3);
 
   // The middle of the box goes where the mean pose has its middle.
   AlignerOcclusion lower(*world.Package(std::string(kHeads) + R"(,"mean_pose":[[4,6],[12,6],[8,14]])"), 0);
-  lower.AlignRotatedRects(&frame.image, {{10, 20, 42, 40}}, {0}, pointers);
+  lower.AlignRotatedRects(&frame, {{10, 20, 42, 40}}, {0}, pointers);
   EXPECT_NEAR(faces[0].points[0].x, 26 + 3 * (4 - 8), 1e-3);
   EXPECT_NEAR(faces[0].points[0].y, 30 + 3 * (4 - 10), 1e-3);
 }
@@ -94,7 +89,7 @@ TEST(AlignerOcclusion, StillFaceKeepsItsCrop) {
   landmarks_result* pointer = &face;
   const auto align_at = [&](float x) {
     face.points = {{x, 20, 0}, {x + 16, 20, 0}, {x + 8, 36, 0}};  // twice the mean pose
-    aligner.Align(&frame.image, &pointer, 1);
+    aligner.Align(&frame, &pointer, 1);
     return face.affine_matrix;
   };
   const std::vector<float> first = align_at(20);
@@ -122,14 +117,14 @@ TEST(AlignerOcclusion, EveryPixelFormatGivesTheSamePlanes) {
     constexpr char kStatic[] = R"(,"normalize":"static","norm_mean":[10,10,10],"norm_std":[1,2,2])";
     AlignerOcclusion aligner(*world.Package(std::string(kHeads) + kStatic), 0);
     Frame frame(format, pixel);
-    aligner.AlignBatch(&frame.image, {{20, 20, 40, 40}}, &pointer, 0);
+    aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, &pointer, 0);
     ASSERT_EQ(world.input.size(), 3u * kSide * kSide);
     for (int plane : {0, 1, 2}) EXPECT_EQ(world.input[plane * kSide * kSide + 5], 5 * plane) << format;
   }
   World world;
   AlignerOcclusion gray(*world.Package(std::string(kHeads) + R"(,"normalize":"standard")", 1), 0);
   Frame frame(CV_PIX_FMT_BGR888, {51, 51, 51});
-  gray.AlignBatch(&frame.image, {{20, 20, 40, 40}}, &pointer, 0);
+  gray.AlignBatch(&frame, {{20, 20, 40, 40}}, &pointer, 0);
   EXPECT_NEAR(world.input[0], -0.3f, 1e-6);
 }
 
@@ -146,8 +141,8 @@ TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   landmarks_result* pointer = &face;
   const auto align = [&](cv_pixel_format format, int stride, int rotation) {
     Frame frame(format, {1, 2, 3});
-    frame.image.stride = stride;
-    return CodeOf([&] { aligner.AlignBatch(&frame.image, {{20, 20, 40, 40}}, &pointer, rotation); });
+    frame.stride = stride;
+    return CodeOf([&] { aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, &pointer, rotation); });
   };
   EXPECT_EQ(align(CV_PIX_FMT_NV21, 64, 0), -6);
   EXPECT_EQ(align(CV_PIX_FMT_BGR888, 100, 0), -1);
@@ -156,16 +151,16 @@ TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   // The landmarks survive, so that the next frame can start from them.
   face.points = {{20, 20, 0}, {36, 20, 0}, {28, 36, 0}};
   Frame chroma(CV_PIX_FMT_NV21, {1});
-  EXPECT_EQ(CodeOf([&] { aligner.Align(&chroma.image, &pointer, 1); }), -6);
+  EXPECT_EQ(CodeOf([&] { aligner.Align(&chroma, &pointer, 1); }), -6);
   ASSERT_EQ(face.points.size(), 3u);
   EXPECT_EQ(face.points[1].x, 36);
 
   // A network with an output more than the settings say, and one that fails.
   AlignerOcclusion mismatched(*world.Package(R"(,"has_score":true)"), 0);
   Frame frame(CV_PIX_FMT_GRAY8, {1});
-  EXPECT_EQ(CodeOf([&] { mismatched.AlignBatch(&frame.image, {{20, 20, 40, 40}}, &pointer, 0); }), -4);
+  EXPECT_EQ(CodeOf([&] { mismatched.AlignBatch(&frame, {{20, 20, 40, 40}}, &pointer, 0); }), -4);
   world.fail = true;
-  aligner.AlignBatch(&frame.image, {{20, 20, 40, 40}}, &pointer, 0);
+  aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, &pointer, 0);
   EXPECT_EQ(face.score, 0);
   EXPECT_EQ(face.points.size(), 3u);
 }
@@ -179,7 +174,7 @@ TEST(AlignerOcclusion, ForcedPointCountReadsEachFaceFromItsOwnStart) {
     Frame frame(CV_PIX_FMT_GRAY8, {1});
     landmarks_result faces[2];
     landmarks_result* pointers[] = {&faces[0], &faces[1]};
-    aligner.AlignBatch(&frame.image, {{20, 20, 36, 36}, {20, 20, 36, 36}}, pointers, 0);
+    aligner.AlignBatch(&frame, {{20, 20, 36, 36}, {20, 20, 36, 36}}, pointers, 0);
     EXPECT_EQ(faces[1].extra_points[1].x, 12);
     EXPECT_EQ(faces[1].extra_points[1].y, 5);
     EXPECT_EQ(faces[1].occlusion.size(), static_cast<size_t>(count));
@@ -201,13 +196,13 @@ TEST(AlignerDeep, ScoresAndMatrices) {
   Frame frame(CV_PIX_FMT_GRAY8, {100});
   landmarks_result face;
   landmarks_result* pointer = &face;
-  aligner.AlignBatch(&frame.image, {{16, 16, 32, 32}}, &pointer, 0);
+  aligner.AlignBatch(&frame, {{16, 16, 32, 32}}, &pointer, 0);
   EXPECT_EQ(face.score, 0.5f);
   EXPECT_NEAR(face.points[0].x, 20, 1e-4);
   EXPECT_EQ(face.affine_matrix.size(), 36u);
   outputs = 1;
-  aligner.AlignBatch(&frame.image, {{16, 16, 32, 32}}, &pointer, 0);
+  aligner.AlignBatch(&frame, {{16, 16, 32, 32}}, &pointer, 0);
   EXPECT_EQ(face.score, 1);
   outputs = 3;
-  EXPECT_EQ(CodeOf([&] { aligner.AlignBatch(&frame.image, {{16, 16, 32, 32}}, &pointer, 0); }), -4);
+  EXPECT_EQ(CodeOf([&] { aligner.AlignBatch(&frame, {{16, 16, 32, 32}}, &pointer, 0); }), -4);
 }

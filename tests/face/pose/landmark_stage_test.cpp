@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "cimage/test_image.h"
 #include "face/played_package.h"
 #include "face/pose/iris_stage.h"
 #include "face/pose/mouth_stage.h"
@@ -16,15 +17,10 @@ std::unique_ptr<protector::ModelLoader> Package(const char* net, const std::stri
 }
 
 // A gray ramp to the right: the value of a pixel is its column.
-struct Ramp {
-  Ramp() : pixels(200 * 100) {
-    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i % 200);
-    image.data = pixels.data();
-    image.width = image.stride = 200;
-    image.height = 100;
+struct Ramp : TestImage {
+  Ramp() : TestImage(CV_PIX_FMT_GRAY8, 200, 100, Bytes(200 * 100), 200) {
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(i % 200);
   }
-  std::vector<uint8_t> pixels;
-  cv_image_t image{};
 };
 
 struct Face {
@@ -66,7 +62,7 @@ TEST(IrisStage, BendsScoresAtTheThreshold) {
     Face face;
     face.points[74] = face.points[77] = {50, 50, 0};
     cv_landmark_result_t result{};
-    ASSERT_EQ(cv_common_alignment_iris_align(stage, &frame.image, &face.extra, 0, &result), 0);
+    ASSERT_EQ(cv_common_alignment_iris_align(stage, &frame, &face.extra, 0, &result), 0);
     EXPECT_EQ(result.count, 4);
     EXPECT_NEAR(result.point_score, row.left, 1e-6) << row.settings;
     EXPECT_NEAR(result.aux1, row.right, 1e-6) << row.settings;
@@ -116,7 +112,7 @@ TEST(MouthStage, KeepsItsCropWhileTheMouthHardlyMoves) {
   for (const auto& step : steps) {
     face.MoveMouth(step.x, 50);
     cv_landmark_result_t result{};
-    ASSERT_TRUE(stage.Align(&frame.image, &face.extra, step.key, &result));
+    ASSERT_TRUE(stage.Align(&frame, &face.extra, step.key, &result));
     ASSERT_EQ(result.count, 2);
     EXPECT_NEAR(result.points[0].x, step.left, 1e-3) << step.x;
     EXPECT_NEAR(result.points[1].x, step.left + 15, 1e-3);
@@ -126,7 +122,7 @@ TEST(MouthStage, KeepsItsCropWhileTheMouthHardlyMoves) {
   }
   cv_landmark_result_t result{};
   stage.SetRegionParameters(21, 1.5f);
-  EXPECT_FALSE(stage.Align(&frame.image, &face.extra, 7, &result));
+  EXPECT_FALSE(stage.Align(&frame, &face.extra, 7, &result));
 }
 
 TEST(MouthMask, ComesAsAMapOrInTheImage) {
@@ -142,7 +138,7 @@ TEST(MouthMask, ComesAsAMapOrInTheImage) {
   face.MoveMouth(100, 50);
   cv_image_t mask{};
   float corner[2];
-  ASSERT_TRUE(stage->GetMask(&frame.image, &face.extra, -1, &mask, corner));
+  ASSERT_TRUE(stage->GetMask(&frame, &face.extra, -1, &mask, corner));
   const std::unique_ptr<uint8_t[]> bytes(static_cast<uint8_t*>(mask.data));
   EXPECT_EQ(corner[0], 90);
   EXPECT_EQ(corner[1], 40);
@@ -156,7 +152,7 @@ TEST(MouthMask, ComesAsAMapOrInTheImage) {
   cv_image_t map{};
   map.data = room.data();
   float there[9], back[9];
-  ASSERT_TRUE(stage->GetMaskAffineMat(&frame.image, &face.extra, -1, &map, there, back));
+  ASSERT_TRUE(stage->GetMaskAffineMat(&frame, &face.extra, -1, &map, there, back));
   EXPECT_EQ(room[99], 0.5f);
   EXPECT_EQ(map.width, 0);
   EXPECT_EQ(there[0], 0.5f);
@@ -164,7 +160,7 @@ TEST(MouthMask, ComesAsAMapOrInTheImage) {
 
   works = false;
   cv_image_t nothing{};
-  EXPECT_EQ(cv_common_alignment_get_mask_affine_mat(stage, &frame.image, &face.extra, 0, &nothing, there, back), -4);
-  EXPECT_FALSE(stage->GetMask(&frame.image, &face.extra, 0, &nothing, corner));
+  EXPECT_EQ(cv_common_alignment_get_mask_affine_mat(stage, &frame, &face.extra, 0, &nothing, there, back), -4);
+  EXPECT_FALSE(stage->GetMask(&frame, &face.extra, 0, &nothing, corner));
   EXPECT_EQ(nothing.data, nullptr);
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cimage/test_image.h"
 #include "face/played_package.h"
 
 namespace {
@@ -16,10 +17,7 @@ std::unique_ptr<protector::ModelLoader> Package(const char* net, const std::stri
 
 constexpr char kPose[] = R"({"rotate_cls_threshold": 0.5, "expand_ratio": 0.5})";
 
-struct Picture {
-  std::vector<uint8_t> pixels = std::vector<uint8_t>(200 * 200, 1);
-  cv_image_t image{pixels.data(), CV_PIX_FMT_GRAY8, 200, 200, 200, {}, CV_DEVICE_CPU, 1, 0};
-};
+const TestImage kPicture(CV_PIX_FMT_GRAY8, 200, 200, Bytes(200 * 200, 1), 200);
 
 }  // namespace
 
@@ -31,23 +29,22 @@ TEST(Roll, IsCorrectedWhereTheNetworkIsSure) {
   } cases[] = {
       {350, {0, 0, 0, 9}, 80},   {0, {0, 9, 0, 0}, -90}, {270, {9, 0, 0, 0}, 90},     {33, {0, 0, 9, 0}, 33},
       {33, {0, 0, 0, 200}, 123}, {33, {1, 1, 1, 1}, 33}, {33, {0, -200, -200, 0}, 33}};  // exactly at the threshold
-  Picture picture;
   for (const auto& row : cases) {
     const kvsdk::Pose pose(*Package("pose", kPose, {4}, {Blob({1, 4, 1, 1}, row.scores)}));
     std::vector<float> degrees = {row.before};
-    ASSERT_EQ(pose.GetRoll(&picture.image, {{50, 50, 90, 110}}, degrees), 0);
+    ASSERT_EQ(pose.GetRoll(&kPicture, {{50, 50, 90, 110}}, degrees), 0);
     EXPECT_NEAR(degrees[0], row.after, 1e-3);
   }
 
   const kvsdk::Pose pose(*Package("pose", kPose, {4}, {}));
   std::vector<float> degrees = {7};
-  cv_image_t other = picture.image;
+  cv_image_t other = kPicture;
   other.pixel_format = CV_PIX_FMT_NV21;
   EXPECT_EQ(pose.GetRoll(&other, {{50, 50, 90, 110}}, degrees), -6);
-  EXPECT_THROW(pose.GetRoll(&picture.image, {{50, 50, 90, 110}}, degrees), kvsdk::core::CV_Common_Exception);
+  EXPECT_THROW(pose.GetRoll(&kPicture, {{50, 50, 90, 110}}, degrees), kvsdk::core::CV_Common_Exception);
   EXPECT_EQ(degrees[0], 7);
   degrees.clear();
-  EXPECT_EQ(pose.GetRoll(&picture.image, {}, degrees), -1);
+  EXPECT_EQ(pose.GetRoll(&kPicture, {}, degrees), -1);
 }
 
 TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
@@ -66,7 +63,6 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
   Blobs turned = boxes;
   turned.push_back(Blob({3, 10, 1, 1}, classes));
 
-  Picture picture;
   cv_detection_result_t faces[3] = {};
   for (int i = 0; i < 3; ++i) faces[i].rect = {20 + 50 * i, 60, 60 + 50 * i, 100};
   const struct {
@@ -93,7 +89,7 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
     ASSERT_EQ(cv_common_picture_refine_create(pose.get(), refine(row.rotation, row.outputs).get(), &refiner), 0);
     kvsdk::refine_result* results = nullptr;
     int count = 0;
-    ASSERT_EQ(cv_common_picture_refine_process(refiner, &picture.image, row.steps, faces, 3, &results, &count), 0);
+    ASSERT_EQ(cv_common_picture_refine_process(refiner, &kPicture, row.steps, faces, 3, &results, &count), 0);
     const std::unique_ptr<kvsdk::refine_result[]> owner(results);
     ASSERT_EQ(count, 2);
     const auto sides = [](const cv_rect_t& rect) {
@@ -105,7 +101,7 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
     EXPECT_EQ(results[1].score, 0.8f);
     EXPECT_NEAR(results[0].roll, row.first_roll, 1e-3);
     EXPECT_NEAR(results[1].roll, row.second_roll, 1e-3);
-    EXPECT_EQ(cv_common_picture_refine_process(refiner, &picture.image, 0, faces, 0, &results, &count), -1);
+    EXPECT_EQ(cv_common_picture_refine_process(refiner, &kPicture, 0, faces, 0, &results, &count), -1);
     cv_common_picture_refine_destroy(refiner);
   }
 
@@ -113,5 +109,5 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
   EXPECT_EQ(cv_common_picture_refine_create(pose.get(), pose.get(), &refiner), -8);
   EXPECT_EQ(cv_common_picture_refine_create(pose.get(), refine(R"(, "has_rotate": true)", turned).get(), &refiner), -8);
   EXPECT_EQ(cv_common_picture_refine_create(nullptr, pose.get(), &refiner), -1);
-  EXPECT_EQ(cv_common_picture_refine_process(nullptr, &picture.image, 0, faces, 3, nullptr, nullptr), -2);
+  EXPECT_EQ(cv_common_picture_refine_process(nullptr, &kPicture, 0, faces, 3, nullptr, nullptr), -2);
 }

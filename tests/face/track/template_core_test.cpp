@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "cimage/test_image.h"
 #include "face/track/follower_world.h"
 
 using namespace kvsdk;
@@ -14,14 +15,8 @@ namespace {
 
 using Blobs = FakeNet::Blobs;
 
-struct GrayImage {
-  GrayImage(int width, int height) : pixels(size_t(width) * height) {
-    image.data = pixels.data();
-    image.width = image.stride = width;
-    image.height = height;
-  }
-  std::vector<uint8_t> pixels;
-  cv_image_t image{};
+struct GrayImage : TestImage {
+  GrayImage(int width, int height) : TestImage(CV_PIX_FMT_GRAY8, width, height, Bytes(size_t(width) * height), width) {}
 };
 
 // An answer with one foreground score that stands out: that of cell `index`.
@@ -95,17 +90,17 @@ TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
 
 TEST(TemplateCore, SubWindows) {
   GrayImage columns(256, 256);
-  for (size_t i = 0; i < columns.pixels.size(); ++i) columns.pixels[i] = static_cast<uint8_t>(i % 256);
+  for (size_t i = 0; i < columns.bytes.size(); ++i) columns.bytes[i] = static_cast<uint8_t>(i % 256);
   const auto core = PlayedCore("", 127, 255, nullptr);
   std::vector<float> planes(2 * 127 * 127);
-  ASSERT_EQ(core->GetSubWindow(&columns.image, {{100, 100, 127, 0}, {100, 100, 127, 90}}, 127, planes.data()), 0);
+  ASSERT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}, {100, 100, 127, 90}}, 127, planes.data()), 0);
   for (int y : {0, 60, 126})
     for (int x = 0; x < 127; ++x) {
       ASSERT_EQ(planes[y * 127 + x], 37 + x);
       ASSERT_NEAR(planes[127 * 127 + x * 127 + y], 163 - x, 1);  // the columns of the image go upwards
     }
-  columns.image.pixel_format = CV_PIX_FMT_NV21;
-  EXPECT_EQ(core->GetSubWindow(&columns.image, {{100, 100, 127, 0}}, 127, planes.data()), -6);
+  columns.pixel_format = CV_PIX_FMT_NV21;
+  EXPECT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}}, 127, planes.data()), -6);
 }
 
 TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
@@ -129,11 +124,11 @@ TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
                                  });
     std::vector<float> angles, expected;
     for (const auto& row : cases) angles.push_back(row.angle), expected.push_back(row.expected);
-    ASSERT_EQ(core->EstimateRoll(&image.image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles), 0);
+    ASSERT_EQ(core->EstimateRoll(&image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles), 0);
     EXPECT_EQ(angles, expected) << batch;
   }
   std::vector<float> angles = {7};
-  EXPECT_EQ(PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image.image, {{10, 10, 30, 30}}, angles), 0);
+  EXPECT_EQ(PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image, {{10, 10, 30, 30}}, angles), 0);
   EXPECT_THAT(angles, ElementsAre(7));
 }
 
@@ -141,7 +136,7 @@ TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
 TEST(TemplateCore, FacesMoveTheirOwnWay) {
   GrayImage image(200, 100);
   for (int y = 0; y < 100; ++y)
-    for (int x = 0; x < 200; ++x) image.pixels[y * 200 + x] = x < 100 ? 50 : 150;
+    for (int x = 0; x < 200; ++x) image.bytes[y * 200 + x] = x < 100 ? 50 : 150;
   for (const char* more :
        {R"(,"batch_mode":true)", R"(,"batch_mode":false)", R"(,"has_rotate":true,"rotate_cls_threshold":0.5)"}) {
     int outputs = 2;
@@ -154,11 +149,11 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
       return answer;
     });
     std::vector<track_state> states;
-    ASSERT_EQ(core->Init(&image.image, {}, {}, states), 0);
+    ASSERT_EQ(core->Init(&image, {}, {}, states), 0);
     EXPECT_TRUE(states.empty());
     // With their surroundings the faces have 31 pixels, which the network sees as 15: a cell of 8 is 16.5 pixels wide.
-    ASSERT_EQ(core->Init(&image.image, {{30, 40, 50, 50}, {140, 40, 160, 50}}, {0, 90}, states), 0);
-    ASSERT_EQ(core->Track(&image.image, states), 0);
+    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {140, 40, 160, 50}}, {0, 90}, states), 0);
+    ASSERT_EQ(core->Track(&image, states), 0);
     EXPECT_THAT(Edges(states[0].rect), ElementsAre(30, 57, 50, 67)) << more;
     EXPECT_THAT(Edges(states[0].bound_rect), ElementsAre(30, 57, 50, 67)) << more;
     EXPECT_THAT(Edges(states[1].rect), ElementsAre(140, 57, 160, 67)) << more;  // turned: right is down
@@ -168,19 +163,19 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
     // An error changes nothing.
     const cv_rect_t before = states[0].rect;
     outputs = 1;
-    EXPECT_EQ(CodeOf([&] { core->Track(&image.image, states); }), -4) << more;
+    EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), -4) << more;
     outputs = 0;
-    EXPECT_EQ(CodeOf([&] { core->Init(&image.image, {{0, 0, 9, 9}}, {0}, states); }), -4) << more;
-    image.image.pixel_format = CV_PIX_FMT_NV21;
-    EXPECT_EQ(core->Track(&image.image, states), -6);
-    image.image.pixel_format = CV_PIX_FMT_GRAY8;
+    EXPECT_EQ(CodeOf([&] { core->Init(&image, {{0, 0, 9, 9}}, {0}, states); }), -4) << more;
+    image.pixel_format = CV_PIX_FMT_NV21;
+    EXPECT_EQ(core->Track(&image, states), -6);
+    image.pixel_format = CV_PIX_FMT_GRAY8;
     EXPECT_EQ(states.size(), 2u);
     EXPECT_EQ(Edges(states[0].rect), Edges(before));
   }
   const auto core =
       PlayedCore(R"(,"ratios":[])", 15, 31, [](int n, auto, auto&) { return OneCell(n, 9, [](int) { return 0; }); });
   std::vector<track_state> states(1);
-  EXPECT_EQ(CodeOf([&] { core->Track(&image.image, states); }), -4);
+  EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), -4);
 }
 
 TEST(BoxFilter, HoldsAveragesOrFollows) {
