@@ -22,9 +22,6 @@ namespace {
 constexpr char kFile[] = "face_track";
 constexpr int kDefaultInterval = 20;
 
-// Keys of TrackerOperations::Config.
-enum Setting { kFaceLimit = 1, kDetectInterval = 2, kTopLayer = 9, kDetectorPreset = 15 };
-
 struct TrackerHandle : HandleBase {
   static constexpr HandleKind kKind = HandleKind::kTracker;
 
@@ -74,10 +71,10 @@ int MakeTracker(const base::ApiLog& log, TrackerHandle& handle) {
   log(1, "FACE_SDK cv_common_tracking_template_create return %d\n", code);
   if (code) return code;
 
-  const std::pair<int, int> settings[] = {{kTopLayer, 1},
-                                          {kFaceLimit, handle.detect_face_cnt_limit},
-                                          {kDetectInterval, handle.detect_interval},
-                                          {kDetectorPreset, handle.threshold_preset}};
+  const std::pair<int, int> settings[] = {{kvsdk::kTopLayer, 1},
+                                          {kvsdk::kFaceLimit, handle.detect_face_cnt_limit},
+                                          {kvsdk::kDetectInterval, handle.detect_interval},
+                                          {kvsdk::kDetectorPreset, handle.threshold_preset}};
   for (const auto& [key, value] : std::span(settings, handle.threshold_preset ? 4 : 3))
     if ((code = cv_common_tracking_template_facial_config(handle.tracker, key, value, nullptr))) return code;
   return CV_OK;
@@ -371,7 +368,7 @@ cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limi
       return CV_OK;
     }
     const cv_result_t code = Set("cv_face_track_set_detect_face_cnt_limit", handle, limit, limit < 0 ? INT_MAX : limit,
-                                 &TrackerHandle::detect_face_cnt_limit, kFaceLimit, val);
+                                 &TrackerHandle::detect_face_cnt_limit, kvsdk::kFaceLimit, val);
     if (tracker) cv_common_tracking_compact_reset(tracker->tracker, 1);
     return code;
   });
@@ -379,7 +376,7 @@ cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limi
 
 cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, int interval, int* val) {
   return Set("cv_face_track_set_detect_interval", handle, interval, interval > 0 ? interval : kDefaultInterval,
-             &TrackerHandle::detect_interval, kDetectInterval, val);
+             &TrackerHandle::detect_interval, kvsdk::kDetectInterval, val);
 }
 
 // Kept for applications that link to them: no tracker has such settings.

@@ -70,18 +70,18 @@ std::vector<int> AlignerOcclusion::GetSupportedFormats() {
 
 int AlignerOcclusion::SetConfig(int key, uint32_t value, uint32_t* effective) {
   switch (key) {
-    case 1:
+    case kTopLayer:
       value = top_layer_switch_ = value < 2 ? value : 0;
       break;
-    case 2:
+    case kCropThreshold:
       value = value <= 1000 ? value : 20;
       transform_threshold_ = static_cast<float>(value) / 1000;
       break;
-    case 3:
+    case kPointCount:
       if (value > 1000) return CV_E_INVALID_ARGUMENT;
       force_point_count = points_count_ = total_count_ = static_cast<int>(value);
       break;
-    case 16:
+    case kStagedRun:
       if (value > 1) return CV_E_INVALID_ARGUMENT;
       staged_run_ = value;
       break;
@@ -92,10 +92,10 @@ int AlignerOcclusion::SetConfig(int key, uint32_t value, uint32_t* effective) {
   return CV_OK;
 }
 
-int AlignerOcclusion::GetConfig(int key) const {
-  return key == 1   ? static_cast<int>(top_layer_switch_)
-         : key == 2 ? static_cast<int>(transform_threshold_ * 1000.0)
-                    : staged_run_;
+int AlignerOcclusion::GetConfig(Key key) const {
+  return key == kTopLayer        ? static_cast<int>(top_layer_switch_)
+         : key == kCropThreshold ? static_cast<int>(transform_threshold_ * 1000.0)
+                                 : staged_run_;
 }
 
 imgbase::CropTransformPair AlignerOcclusion::PreviousTransform(const landmarks_result& face) const {

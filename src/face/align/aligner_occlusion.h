@@ -22,10 +22,15 @@ class AlignerOcclusion final : public NetworkAligner {
 
   void ReleaseNet() { network_->ReleaseNet(); }
 
-  // Changes a setting: 1 top-layer run, 2 how far a crop may move (thousandths), 3 number of points, 16 staged run.
+  enum Key {
+    kTopLayer = 1,       // 1: stop at the top layer
+    kCropThreshold = 2,  // how far a crop may move, in thousandths
+    kPointCount = 3,
+    kStagedRun = 16,
+  };
   // Returns -1 for another key or value, else 0 and the value in force.
   int SetConfig(int key, uint32_t value, uint32_t* effective);
-  int GetConfig(int key) const;  // 1, 2 or 16
+  int GetConfig(Key key) const;  // not the number of points
 
  private:
   struct Settings;  // reads the JSON entry

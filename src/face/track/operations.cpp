@@ -119,29 +119,29 @@ constexpr auto WithDeadline = [](FrameTracker& tracker, auto use) {
 };
 
 constexpr Setting<FrameTracker> kCommonSettings[] = {
-    {1, 0, INT_MAX, false, [](auto& tracker, int& value) { return value = tracker.SetFaceLimit(value), 0; },
+    {kFaceLimit, 0, INT_MAX, false, [](auto& tracker, int& value) { return value = tracker.SetFaceLimit(value), 0; },
      [](auto& tracker, int& value) { return value = tracker.GetFaceLimit(), 0; }},
-    {2, 0, INT_MAX, false,
+    {kDetectInterval, 0, INT_MAX, false,
      [](auto& tracker, int& value) -> int { return tracker.SetDetectInterval(value) ? CV_OK : CV_E_INVALID_ARGUMENT; },
      [](auto& tracker, int& value) { return value = tracker.GetDetectInterval(), 0; }},
-    {3, 1, INT_MAX, true,
+    {kSampleRate, 1, INT_MAX, true,
      [](auto& tracker, int& value) { return WithRate(tracker, [&](auto& fixed) { fixed.rate = value; }); },
      [](auto& tracker, int& value) { return WithRate(tracker, [&](auto& fixed) { value = fixed.rate; }); }},
-    {4, 1, INT_MAX, true,
+    {kSlotMilliseconds, 1, INT_MAX, true,
      [](auto& tracker, int& value) {
        return WithDeadline(tracker, [&](auto& deadline) { deadline.slot_length = int64_t{value} * 1000; });
      },
      [](auto& tracker, int& value) {
        return WithDeadline(tracker, [&](auto& deadline) { value = static_cast<int>(deadline.slot_length / 1000); });
      }},
-    {5, 1, 100, true,
+    {kSlotPercentage, 1, 100, true,
      [](auto& tracker, int& value) {
        return WithDeadline(tracker, [&](auto& deadline) { deadline.redundancy = value / 100.0; });
      },
      [](auto& tracker, int& value) {
        return WithDeadline(tracker, [&](auto& deadline) { value = static_cast<int>(deadline.redundancy * 100); });
      }},
-    {6, 1, INT_MAX, true,
+    {kQueueCapacity, 1, INT_MAX, true,
      [](auto& tracker, int& value) { return *tracker.GetThreadSettings().queue_capacity = value, 0; },
      [](auto& tracker, int& value) {
        return value = static_cast<int>(*tracker.GetThreadSettings().queue_capacity), 0;
@@ -165,33 +165,37 @@ int GetRollAsItIs(TrackerAbstract<R>& tracker, int& value) {
 AlignerOcclusion* AlignerOf(TrackerBase<template_facial_result>& one) {
   return dynamic_cast<AlignerOcclusion*>(one.GetAligner());
 }
-template <int kKey>
+template <AlignerOcclusion::Key kKey>
 int SetAligner(FacialTracker& tracker, int& value) {
   if (!AlignerOf(tracker.GetTracker())) return CV_E_INVALID_HANDLE;
   tracker.ChangeTrackers([value](auto& one) { AlignerOf(one)->SetConfig(kKey, value, nullptr); });
   return CV_OK;
 }
-template <int kKey>
+template <AlignerOcclusion::Key kKey>
 int GetAligner(FacialTracker& tracker, int& value) {
   AlignerOcclusion* aligner = AlignerOf(tracker.GetTracker());
   return aligner ? value = aligner->GetConfig(kKey), CV_OK : CV_E_INVALID_HANDLE;
 }
 
 constexpr Setting<FacialTracker> kFacialSettings[] = {
-    {8, 1, 999, false, SetAligner<2>, GetAligner<2>},
-    {9, INT_MIN, INT_MAX, false,
-     [](auto& tracker, int& value) { return value = value == 1, SetAligner<1>(tracker, value); }, GetAligner<1>},
-    {15, INT_MIN, INT_MAX, false,
+    {kCropThreshold, 1, 999, false, SetAligner<AlignerOcclusion::kCropThreshold>,
+     GetAligner<AlignerOcclusion::kCropThreshold>},
+    {kTopLayer, INT_MIN, INT_MAX, false,
+     [](auto& tracker, int& value) {
+       return value = value == 1, SetAligner<AlignerOcclusion::kTopLayer>(tracker, value);
+     },
+     GetAligner<AlignerOcclusion::kTopLayer>},
+    {kDetectorPreset, INT_MIN, INT_MAX, false,
      [](auto& tracker, int& value) -> int {
        if (!tracker.GetThreadSettings().strategy) return CV_E_INVALID_HANDLE;
        return tracker.SelectDetectorPreset(value), CV_OK;
      },
      GetRollAsItIs},
-    {16, 0, 1, false, SetAligner<16>, GetAligner<16>},
+    {kStagedRun, 0, 1, false, SetAligner<AlignerOcclusion::kStagedRun>, GetAligner<AlignerOcclusion::kStagedRun>},
 };
 
 constexpr Setting<UniversalTracker> kUniversalSettings[] = {
-    {15, INT_MIN, INT_MAX, false,
+    {kRollAsItIs, INT_MIN, INT_MAX, false,
      [](auto& tracker, int& value) {
        return ChangeEach<TrackerTemplateBase<track_state>>(tracker,
                                                            [value](auto& one) { one.SetRollEstimation(value == 0); });
@@ -202,7 +206,7 @@ constexpr Setting<UniversalTracker> kUniversalSettings[] = {
 using CompactTracker = TrackerAbstract<landmarks_result>;
 int CannotBeRead(CompactTracker&, int&) { return CV_E_INVALID_ARGUMENT; }
 constexpr Setting<CompactTracker> kCompactSettings[] = {
-    {7, 0, 10000, false,
+    {kLowestScore, 0, 10000, false,
      [](auto& tracker, int& value) {
        const float score = static_cast<float>(value / 1000.0);
        return tracker.ChangeTrackers([score](auto& one) { one.SetAlignThreshold(score); }), 0;
@@ -210,22 +214,22 @@ constexpr Setting<CompactTracker> kCompactSettings[] = {
      [](auto& tracker, int& value) {
        return value = static_cast<int>(tracker.GetTracker().GetAlignThreshold() * 1000.0), 0;
      }},
-    {11, 0, INT_MAX, false,
+    {kPeriod, 0, INT_MAX, false,
      [](auto& tracker, int& value) {
        return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.period = value ? value : one.period; });
      },
      CannotBeRead},
-    {12, 0, INT_MAX, false,
+    {kFitOnly, 0, INT_MAX, false,
      [](auto& tracker, int& value) {
        return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.only.insert(value); });
      },
      CannotBeRead},
-    {13, 0, INT_MAX, false,
+    {kFitExcept, 0, INT_MAX, false,
      [](auto& tracker, int& value) {
        return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.except.insert(value); });
      },
      CannotBeRead},
-    {14, 0, 1, false,
+    {kDuplicateRemoval, 0, 1, false,
      [](auto& tracker, int& value) {
        return tracker.ChangeTrackers([value](auto& one) { one.SetDuplicateRemovalMode(value); }), 0;
      },

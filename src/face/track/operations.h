@@ -42,6 +42,30 @@ inline cv_tracking_template_target_t RecordOf(const template_facial_result&);
 inline cv_tracking_template_state_t RecordOf(const track_state&);
 inline cv_compact_target_t RecordOf(const landmarks_result&);
 
+enum TrackerKey {
+  // Every kind of tracker.
+  kFaceLimit = 1,
+  kDetectInterval = 2,  // frames from one search to the next
+  // With a detection thread.
+  kSampleRate = 3,        // of the fixed strategy
+  kSlotMilliseconds = 4,  // of the deadline strategy
+  kSlotPercentage = 5,    // of its time that is planned
+  kQueueCapacity = 6,     // frames that may wait
+  // For faces followed by their looks and their landmarks.
+  kCropThreshold = 8,    // how far a crop may move, in thousandths
+  kTopLayer = 9,         // 1: the landmark network stops at its top layer
+  kDetectorPreset = 15,  // only with a detection thread; reading it tells what kRollAsItIs means
+  kStagedRun = 16,       // 1: the landmark network runs in stages
+  // By their looks alone.
+  kRollAsItIs = 15,  // 1: the roll of new faces is not estimated
+  // By their landmarks alone.
+  kLowestScore = 7,        // in thousandths
+  kPeriod = 11,            // each face is fitted once in so many frames; 0 changes nothing
+  kFitOnly = 12,           // an id: in the next frame only such faces are fitted
+  kFitExcept = 13,         // an id: in the next frame this face is not fitted
+  kDuplicateRemoval = 14,  // how duplicates are told, 0 or 1
+};
+
 template <class R>
 struct TrackerOperations {
   using Tracker = TrackerAbstract<R>;
@@ -63,16 +87,7 @@ struct TrackerOperations {
   // Null: all detections count.
   static int SetSelector(Tracker* tracker, Selector selector);
 
-  // Settings; `in_force` may be null. -1 for another key or value, -2 when the tracker has no such thing.
-  //   every kind       1 face limit, 2 frames between searches
-  //                    with a detection thread: 3 rate of the fixed strategy; 4 milliseconds and 5 percentage of the
-  //                    deadline strategy; 6 frames that may wait
-  //   looks+landmarks  8 how far a crop may move (thousandths), 9 run to the top layer, 15 preset of the detector (only
-  //                    with a detection thread; reading it tells whether the roll of new faces is taken as it is), 16
-  //                    run in stages
-  //   looks            15 take the roll of new faces as it is
-  //   landmarks        7 lowest score (thousandths), 11 period, 12 and 13 an id whose landmarks alone or not may be
-  //                    fitted in the next frame, 14 how duplicates are told
+  // Settings by TrackerKey; `in_force` may be null. -1 for another key or value, -2 when the tracker has no such thing.
   static int Config(Tracker* tracker, int key, int value, int* in_force);
   static int GetConfig(Tracker* tracker, int key, int* value);
 };
