@@ -105,31 +105,29 @@ imgbase::CropTransformPair AlignerOcclusion::PreviousTransform(const landmarks_r
 }
 
 std::vector<protector::ShadowBlob> AlignerOcclusion::RunNetwork(float* input, int count, bool to_top_layer,
-                                                                protector::ShadowBlob* second_points) {
+                                                                protector::ShadowBlob* first_points) {
   const protector::ShadowBlob::shape_t shape = {count, channels_, height_, width_};
   std::vector<protector::ShadowBlob> inputs;
-  if (is_int8 || is_int16)
+  if (is_int8)
     inputs.push_back(ToIntegers(input, shape, is_int16 ? sdk_cv::ELEMENT_TYPE_INT16 : sdk_cv::ELEMENT_TYPE_UINT8));
   else
     inputs.emplace_back(input, shape);
 
-  const bool floats = !is_int8 && !is_int16;
-  std::vector<protector::ShadowBlob> outputs;
-  if (floats && staged_run_ && !align_from.empty()) {
-    outputs = network_->Run(inputs, align_from, align_to, false);
-  } else {
-    outputs = network_->Run(inputs, nullptr, to_top_layer ? top_layer.c_str() : nullptr, false);
-    if (floats && !staged_run_ && !align_from.empty() && !outputs.empty()) *second_points = outputs[0];
-  }
-  if (floats && !align_from.empty() && !outputs.empty()) outputs[0] = network_->GetBlobByName(align_to[0], false);
+  const bool only_second = HasSecondStage() && staged_run_;
+  std::vector<protector::ShadowBlob> outputs =
+      only_second ? network_->Run(inputs, align_from, align_to, false)
+                  : network_->Run(inputs, nullptr, to_top_layer ? top_layer.c_str() : nullptr, false);
+  if (!HasSecondStage() || outputs.empty()) return outputs;
+  if (!only_second) *first_points = outputs[0];
+  outputs[0] = network_->GetBlobByName(align_to[0], false);
   return outputs;
 }
 
 void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces) {
   const bool to_top_layer = StopsAtTopLayer() && !(staged_run_ && !is_int8);
   const int total = to_top_layer ? points_count_ : total_count_;
-  protector::ShadowBlob second_points;
-  const std::vector<protector::ShadowBlob> outputs = RunNetwork(input, count, to_top_layer, &second_points);
+  protector::ShadowBlob first_points;
+  const std::vector<protector::ShadowBlob> outputs = RunNetwork(input, count, to_top_layer, &first_points);
   const size_t size = static_cast<size_t>(total), base_size = static_cast<size_t>(points_count_);
 
   if (outputs.empty()) {  // a failed run: points at 0 with score 0
@@ -156,9 +154,9 @@ void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces)
     landmarks_result& face = *faces[i];
     face.points.resize(size);
     FillPoints(points[i], std::span(face.points).first(base_size));
-    if (second_points.data) {
+    if (first_points.data) {
       face.extra_points.resize(size);
-      FillPoints(FaceOutput(second_points, count, 0)[i], std::span(face.extra_points).first(base_size));
+      FillPoints(FaceOutput(first_points, count, 0)[i], std::span(face.extra_points).first(base_size));
     }
     face.input_size = width_;
     face.score = 1;
@@ -212,7 +210,7 @@ void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces)
 }
 
 void AlignerOcclusion::MapResultsToImage(const Transforms& transforms, landmarks_result** faces) {
-  const bool keep_crop_points = align_from.empty() || staged_run_ || is_int8 || is_int16;
+  const bool keep_crop_points = !HasSecondStage() || staged_run_;
   for (const imgbase::CropTransformPair& pair : transforms) {
     landmarks_result& face = **faces++;
     if (keep_crop_points) face.extra_points = face.points;

@@ -40,12 +40,14 @@ class AlignerOcclusion final : public NetworkAligner {
   imgbase::CropTransformPair PreviousTransform(const landmarks_result& face) const override;
 
   std::vector<protector::ShadowBlob> RunNetwork(float* input, int count, bool to_top_layer,
-                                                protector::ShadowBlob* second_points);
+                                                protector::ShadowBlob* first_points);
+  // Whether the layers from `align_from` to `align_to` refine the points.
+  bool HasSecondStage() const { return !is_int8 && !align_from.empty(); }
   int HeadCount() const { return has_score + has_occlusion + has_eye_score + has_mouth_score; }
   bool StopsAtTopLayer() const { return top_layer_switch_ && !top_layer.empty(); }
 
   // Settings of the package, under their names there.
-  bool is_int8 = false, is_int16 = false;
+  bool is_int8 = false, is_int16 = false;  // the network takes whole numbers; for those of 16 bits both are set
   int force_point_count = 0;
   bool has_score = false, has_occlusion = false, has_eye_score = false, has_mouth_score = false;
   bool has_roi = false;

@@ -181,6 +181,36 @@ TEST(AlignerOcclusion, ForcedPointCountReadsEachFaceFromItsOwnStart) {
   }
 }
 
+TEST(AlignerOcclusion, SecondStageRefinesThePoints) {
+  struct StagedNet : PlayedNet {
+    using FakeNet::Run;
+    using PlayedNet::PlayedNet;
+    Blobs Run(Blobs& inputs, const std::vector<std::string>& from, const std::vector<std::string>& to, bool) override {
+      EXPECT_THAT(from, ElementsAre("first"));
+      EXPECT_THAT(to, ElementsAre("second"));
+      return FakeNet::Run(inputs, nullptr, nullptr, false);
+    }
+  };
+  const std::string settings = "{" + std::string(kMeanPose) + R"(,"align_from":"first","align_to":"second"})";
+  const auto package = PlayedPackage("param", settings, "align", [] {
+    return new StagedNet(1, kSide, {6}, [](FakeNet& net, const FakeNet::Blobs&) {
+      net.named["second"] = Blob({1, 6, 1, 1}, {5, 4, 12, 4, 8, 12});
+      return FakeNet::Blobs{Blob({1, 6, 1, 1}, kMean)};
+    });
+  });
+  AlignerOcclusion aligner(*package, 0);
+  Frame frame(CV_PIX_FMT_GRAY8, {100});
+  landmarks_result face;
+  landmarks_result* pointer = &face;
+  // The extra points are those of the first stage when the network runs as a whole.
+  for (const auto& [staged, extra] : {std::pair{0u, 4.f}, {1u, 5.f}}) {
+    aligner.SetConfig(AlignerOcclusion::kStagedRun, staged, nullptr);
+    aligner.AlignBatch(&frame, {{16, 16, 32, 32}}, &pointer, 0);
+    EXPECT_NEAR(face.points[0].x, 16 + 5, 1e-3) << staged;
+    EXPECT_EQ(face.extra_points[0].x, extra) << staged;
+  }
+}
+
 TEST(AlignerDeep, ScoresAndMatrices) {
   int outputs = 2;
   const auto package = PlayedPackage("param", "{" + std::string(kMeanPose) + "}", "align", [&] {
