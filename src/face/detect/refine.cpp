@@ -100,8 +100,8 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
       DetectionRecord face = proposals[i];
       static_cast<Box&>(face) = InImage(DecodeDelta(proposals[i], scaled), stage);
       face.score = scores[i][c];
-      face.label = stage.every_class ? c + 1 : c;
-      face.orientation = stage.every_class ? c + 2 : c - 1;
+      face.label = c - first + 1;
+      face.orientation = stage.every_class ? face.label + 1 : face.label - 1;
       if (keypoints)
         face.keypoints =
             Keypoints(proposals[i], &deltas[i][kFirstKeypoint + size_t{2} * params.kp_nums * c], params, stage);
@@ -121,7 +121,7 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
 }
 
 std::vector<DetectionRecord> VostrelCore::RefineProposals(const std::vector<DetectionRecord>& proposals, float factor) {
-  const bool every_class = params.velquorn2;
+  const bool every_class = params.velquorn2;  // then the proposals come in pixels of the network input
   std::vector<DetectionRecord> faces =
       RunDetNet(params, proposals,
                 {*rpn_net, *det_net, every_class ? 1 : factor, every_class ? factor : 1,
