@@ -2,8 +2,48 @@
 function(cvface_module folder)
   string(REPLACE "/" "_" name "cvface_${folder}")
   add_library(${name} OBJECT ${ARGN})
-  target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/include)
+  target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/include
+                                             ${PROJECT_BINARY_DIR}/messages)
   set_property(GLOBAL APPEND PROPERTY CVFACE_MODULES ${name})
+endfunction()
+
+# cvface_messages(MODULE SCHEMA [EDIT SED_SCRIPT] [OPTIONS OPTION...]): adds the message classes of a schema of this
+# folder to the module. The script changes what protoc has written, and the options compile it. Another module that
+# includes the header has to depend on this one.
+function(cvface_messages module schema)
+  cmake_parse_arguments(ARG "" "EDIT" "OPTIONS" ${ARGN})
+  file(RELATIVE_PATH path ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR}/${schema})
+  string(REGEX REPLACE "proto$" "pb" stem ${PROJECT_BINARY_DIR}/messages/${path})
+  file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/messages)
+  if(ARG_EDIT)
+    set(edit COMMAND sed -i -f ${CMAKE_CURRENT_SOURCE_DIR}/${ARG_EDIT} ${stem}.cc)
+  endif()
+  add_custom_command(OUTPUT ${stem}.cc ${stem}.h
+    COMMAND protoc --proto_path=${PROJECT_SOURCE_DIR}/src --cpp_out=${PROJECT_BINARY_DIR}/messages ${path}
+    ${edit}
+    DEPENDS ${schema} ${ARG_EDIT})
+  target_sources(${module} PRIVATE ${stem}.cc ${stem}.h)
+  set_source_files_properties(${stem}.cc PROPERTIES COMPILE_OPTIONS "${ARG_OPTIONS}")
+endfunction()
+
+# cvface_embed(TARGET NAME [FILE]): puts the bytes of a file into the target, aligned to 64, between the hidden symbols
+# NAME_begin and NAME_end. Without a file nothing stands between them.
+function(cvface_embed target name)
+  set(source ${CMAKE_CURRENT_BINARY_DIR}/${name}.S)
+  if(ARGN)
+    set(bytes ".incbin \"${ARGN}\"")
+  endif()
+  file(CONFIGURE OUTPUT ${source} @ONLY CONTENT [[
+.section .note.GNU-stack, "", %progbits
+.section .rodata.@name@, "a"
+.balign 64
+.global @name@_begin, @name@_end
+.hidden @name@_begin, @name@_end
+@name@_begin: @bytes@
+@name@_end:
+]])
+  target_sources(${target} PRIVATE ${source})
+  set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${ARGN}")
 endfunction()
 
 # cvface_test(NAME SOURCE... [PACKAGES] [PHOTOS] [THREADS FILTER]): a GoogleTest program over the internal names of the

@@ -1,16 +1,21 @@
 #!/usr/bin/env python3
-"""Checks that every include of src/ points to its own folder or to one below it, in the order of ARCHITECTURE.md."""
+"""Checks that every include of src/ points to its own folder or to one below it, as ARCHITECTURE.md draws them."""
 import pathlib
 import re
 import sys
 
-ORDER = ["api", "face/track", "face/pose", "face/align", "face/detect", "face/common", "sdk_model", "runtime", "cimage",
-         "sdk_cv", "sdk_framework", "vrkcv", "fastcv", "fmath", "kernels", "imgcore", "base"]
-IMAGES = {"cimage", "sdk_cv", "sdk_framework", "vrkcv", "fastcv", "imgcore"}
+TOP = ["api", "face/attribute", "face/track", "face/pose", "face/align", "face/detect", "face/common", "sdk_model"]
+ARITHMETIC = ["network/fmath", "network/kernels", "base"]
+# The ways from the top to the bottom. Folders that share no way do not know each other.
+WAYS = [
+    TOP + ["network/runtime"] + ARITHMETIC,
+    TOP + ["network/compiled_nets", "network/vrkwrapper", "network/oplib"] + ARITHMETIC,
+    TOP + ["image/cimage", "image/sdk_cv", "image/sdk_framework", "image/vrkcv", "image/fastcv", "image/imgcore", "base"],
+]
 
 
 def folder(path):
-    return next((name for name in ORDER if path.startswith(name + "/")), None)
+    return next((name for way in WAYS for name in way if path.startswith(name + "/")), None)
 
 
 source = pathlib.Path(__file__).resolve().parent.parent / "src"
@@ -30,10 +35,8 @@ for file in sorted(source.rglob("*")):
                 wrong.append(f"{here} includes {included}: name it from src/ on")
             continue
         checked += 1
-        if ORDER.index(other) < ORDER.index(own):
-            wrong.append(f"{here} includes {included}, which stands above it")
-        elif own == "runtime" and other in IMAGES:
-            wrong.append(f"{here} includes {included}: the engine knows no images")
+        if not any(other in way[way.index(own):] for way in WAYS if own in way):
+            wrong.append(f"{here} includes {included}, which does not stand below it")
 if not checked:
     wrong.append("no include was found")
 sys.exit("\n".join(wrong) or 0)

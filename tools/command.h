@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "runtime/compiler/compiler.h"
+#include "network/runtime/compiler/compiler.h"
 
 namespace tools {
 

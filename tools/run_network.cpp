@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "kernels/core_type.h"
-#include "runtime/vrk3_runtime.h"
+#include "network/kernels/core_type.h"
+#include "network/runtime/vrk3_runtime.h"
 #include "tools/command.h"
 
 static int RunNetwork(const char* text, const char* weights) {

@@ -1,6 +1,7 @@
 // Image functions of the C interface.
+#include "image/cimage/image.h"
+
 #include "api/guard.h"
-#include "cimage/image.h"
 
 cv_result_t cv_common_image_color_convert(const cv_image_t* src, cv_image_t* dst) {
   return Guard([&] { return cv_common_color_convert(src, dst); });

@@ -4,10 +4,10 @@
 #include <optional>
 
 #include "api/guard.h"
-#include "cimage/image.h"
-#include "cimage/working_image.h"
 #include "face/pose/mouth_stage.h"
-#include "sdk_framework/warp.h"
+#include "image/cimage/image.h"
+#include "image/cimage/working_image.h"
+#include "image/sdk_framework/warp.h"
 #include "sdk_model/open_package.h"
 
 namespace {

@@ -9,12 +9,12 @@
 #include "api/builtin_models.h"
 #include "api/face_record.h"
 #include "api/guard.h"
-#include "cimage/working_image.h"
 #include "face/align/operations.h"
 #include "face/detect/boxes.h"
 #include "face/pose/pose.h"
 #include "face/track/operations.h"
 #include "face/track/smoothing.h"
+#include "image/cimage/working_image.h"
 #include "sdk_model/open_package.h"
 
 namespace {

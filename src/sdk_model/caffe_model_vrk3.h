@@ -4,7 +4,7 @@
 #include <map>
 #include <span>
 
-#include "runtime/vrk3_runtime.h"
+#include "network/runtime/vrk3_runtime.h"
 #include "sdk_model/model.h"
 
 namespace protector {

@@ -6,8 +6,8 @@
 
 #include "base/errors.h"
 #include "base/memory.h"
-#include "sdk_cv/formats.h"
-#include "sdk_cv/imat.h"
+#include "image/sdk_cv/formats.h"
+#include "image/sdk_cv/imat.h"
 
 namespace protector {
 namespace {

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/check.h"
-#include "sdk_cv/types.h"
+#include "image/sdk_cv/types.h"
 
 namespace sdk_cv {
 class IMat;

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "cimage/test_image.h"
+#include "image/cimage/test_image.h"
 
 TEST(ColorConvert, FollowsTheFormulasOfTheFormats) {
   struct {

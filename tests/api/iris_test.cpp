@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "api/stage_package.h"
-#include "cimage/test_image.h"
+#include "image/cimage/test_image.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "api/guard.h"
 #include "api/segmenter.h"
-#include "cimage/test_image.h"
+#include "image/cimage/test_image.h"
 
 namespace {
 

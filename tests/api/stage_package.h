@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "cv_face.h"
-#include "runtime/compiler/compiler.h"
+#include "network/runtime/compiler/compiler.h"
 #include "sdk_model/packages.h"
 
 inline protector::Bytes StagePackage(const char* net, const std::string& network, const std::string& settings,

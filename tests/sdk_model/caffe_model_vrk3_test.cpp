@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "runtime/compiler/compiler.h"
+#include "network/runtime/compiler/compiler.h"
 #include "sdk_model/packages.h"
 
 using protector::CaffeModel;

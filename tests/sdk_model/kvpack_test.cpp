@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "runtime/compiler/compiler.h"
+#include "network/runtime/compiler/compiler.h"
 #include "sdk_model/packages.h"
 #include "sdk_model/value_models.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
-#include "sdk_cv/imat.h"
+#include "image/sdk_cv/imat.h"
 
 using protector::ShadowBlob;
 

@@ -5,7 +5,7 @@
 
 #include "cv_face.h"
 #include "face/common/landmarks.h"
-#include "sdk_framework/geometry.h"
+#include "image/sdk_framework/geometry.h"
 
 namespace kvsdk {
 

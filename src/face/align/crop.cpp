@@ -8,8 +8,8 @@
 #include "base/check.h"
 #include "base/errors.h"
 #include "base/numeric.h"
-#include "cimage/image.h"
-#include "sdk_framework/warp.h"
+#include "image/cimage/image.h"
+#include "image/sdk_framework/warp.h"
 
 using imgbase::CImageRef;
 using imgbase::CropTransformPair;

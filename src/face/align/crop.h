@@ -8,9 +8,9 @@
 #include "cv_face.h"
 #include "face/align/input_settings.h"
 #include "face/common/landmarks.h"
-#include "sdk_framework/geometry.h"
-#include "sdk_framework/image_view.h"
-#include "sdk_framework/warp.h"
+#include "image/sdk_framework/geometry.h"
+#include "image/sdk_framework/image_view.h"
+#include "image/sdk_framework/warp.h"
 #include "sdk_model/shadow_blob.h"
 
 // ---- Planes ----

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "face/align/crop.h"
-#include "sdk_cv/operations.h"
+#include "image/sdk_cv/operations.h"
 
 using imgbase::CropTransformPair;
 

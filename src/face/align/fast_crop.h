@@ -11,8 +11,8 @@
 
 #include "cv_face.h"
 #include "face/common/landmarks.h"
-#include "sdk_cv/imat.h"
-#include "sdk_framework/geometry.h"
+#include "image/sdk_cv/imat.h"
+#include "image/sdk_framework/geometry.h"
 
 // Squares over the longer side, widened by `ratio` of it on every side, each turned by its own angle.
 std::unique_ptr<float[]> FastCropFacesByAngle(const sdk_cv::IMat& image, const std::vector<cv_rect_t>& rects,

@@ -5,9 +5,9 @@
 
 #include "base/errors.h"
 #include "base/numeric.h"
-#include "cimage/image.h"
 #include "face/align/crop.h"
 #include "face/common/package.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk {
 namespace {

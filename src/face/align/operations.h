@@ -2,10 +2,10 @@
 // all aligners. A missing handle gives -2, any other missing argument -1, a refused image its code.
 #pragma once
 
-#include "cimage/image.h"
 #include "cv_face.h"
 #include "face/align/aligner.h"
 #include "face/common/landmarks.h"
+#include "image/cimage/image.h"
 #include "sdk_model/model_loader.h"
 
 // From an opened package, which is not needed afterwards, or from a file.

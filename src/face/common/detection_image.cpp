@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "sdk_framework/geometry.h"
+#include "image/sdk_framework/geometry.h"
 
 namespace kvsdk {
 

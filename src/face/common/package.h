@@ -9,7 +9,7 @@
 
 #include "cv_face.h"
 #include "face/common/json.h"
-#include "sdk_framework/geometry.h"
+#include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
 

@@ -2,11 +2,11 @@
 
 #include <memory>
 
-#include "cimage/image.h"
 #include "face/common/json.h"
 #include "face/detect/merge.h"
 #include "face/detect/vostrel_class_pair.h"
 #include "face/detect/vostrel_pro.h"
+#include "image/cimage/image.h"
 #include "sdk_model/open_package.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/check.h"
-#include "cimage/image.h"
 #include "face/detect/config.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk::detection {
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "cimage/image.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk {
 namespace {

@@ -7,7 +7,7 @@
 #include "base/errors.h"
 #include "face/detect/proposals.h"
 #include "face/detect/refine.h"
-#include "sdk_cv/engine.h"
+#include "image/sdk_cv/engine.h"
 
 namespace kvsdk::detection {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "face/detect/vostrel.h"
-#include "sdk_cv/imat.h"
+#include "image/sdk_cv/imat.h"
 
 namespace kvsdk {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cimage/image.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk {
 

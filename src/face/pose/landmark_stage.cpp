@@ -4,10 +4,10 @@
 #include <cmath>
 #include <cstdio>
 
-#include "cimage/image.h"
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk {
 

@@ -11,7 +11,7 @@
 #include "cv_face.h"
 #include "face/align/input_settings.h"
 #include "face/common/landmarks.h"
-#include "sdk_framework/geometry.h"
+#include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
 

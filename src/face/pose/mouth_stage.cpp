@@ -5,12 +5,12 @@
 #include <span>
 
 #include "base/numeric.h"
-#include "cimage/image.h"
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
-#include "sdk_framework/warp.h"
-#include "vrkcv/polygon.h"
+#include "image/cimage/image.h"
+#include "image/sdk_framework/warp.h"
+#include "image/vrkcv/polygon.h"
 
 namespace kvsdk {
 namespace {

@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "base/errors.h"
-#include "cimage/image.h"
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
 #include "face/common/turned_box.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk {
 

@@ -8,7 +8,7 @@
 #include "cv_face.h"
 #include "face/align/input_settings.h"
 #include "face/detect/detector.h"
-#include "sdk_framework/geometry.h"
+#include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "cv_face.h"
-#include "sdk_framework/geometry.h"
+#include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
 

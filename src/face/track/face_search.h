@@ -4,9 +4,9 @@
 #include <functional>
 #include <memory>
 
-#include "cimage/working_image.h"
 #include "face/detect/entry.h"
 #include "face/track/tracker_base.h"
+#include "image/cimage/working_image.h"
 
 namespace kvsdk {
 

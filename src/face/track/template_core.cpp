@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "cimage/image.h"
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "base/errors.h"
 #include "base/timer.h"
-#include "cimage/image.h"
+#include "image/cimage/image.h"
 
 namespace kvsdk {
 namespace {

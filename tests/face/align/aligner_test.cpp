@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "cimage/test_image.h"
 #include "face/align/aligner_deep.h"
 #include "face/align/aligner_occlusion.h"
 #include "face/played_package.h"
+#include "image/cimage/test_image.h"
 
 using namespace kvsdk;
 using testing::ElementsAre;

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "base/check.h"
-#include "sdk_cv/operations.h"
+#include "image/sdk_cv/operations.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include <fstream>
 #include <memory>
 
-#include "cimage/test_image.h"
 #include "face/detect/fake_net.h"
 #include "face/detect/vostrel_class_pair.h"
 #include "face/detect/vostrel_pro.h"
+#include "image/cimage/test_image.h"
 #include "sdk_model/packages.h"
 
 using namespace kvsdk::detection;

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "base/errors.h"
-#include "cimage/test_image.h"
+#include "image/cimage/test_image.h"
 
 using namespace kvsdk::detection;
 using testing::ElementsAre;

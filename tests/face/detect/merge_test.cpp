@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "cimage/test_image.h"
+#include "image/cimage/test_image.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -3,9 +3,9 @@
 
 #include <cmath>
 
-#include "cimage/test_image.h"
 #include "face/detect/fake_net.h"
 #include "face/detect/vostrel.h"
+#include "image/cimage/test_image.h"
 
 using namespace kvsdk::detection;
 using testing::ElementsAre;

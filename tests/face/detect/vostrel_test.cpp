@@ -4,8 +4,8 @@
 
 #include <cmath>
 
-#include "cimage/test_image.h"
 #include "face/detect/fake_net.h"
+#include "image/cimage/test_image.h"
 
 using namespace kvsdk::detection;
 using testing::ElementsAre;

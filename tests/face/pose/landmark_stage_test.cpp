@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "cimage/test_image.h"
 #include "face/played_package.h"
 #include "face/pose/iris_stage.h"
 #include "face/pose/mouth_stage.h"
+#include "image/cimage/test_image.h"
 
 namespace {
 

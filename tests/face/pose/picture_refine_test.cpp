@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "cimage/test_image.h"
 #include "face/played_package.h"
+#include "image/cimage/test_image.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <numeric>
 
-#include "cimage/test_image.h"
 #include "face/track/follower_world.h"
+#include "image/cimage/test_image.h"
 
 using namespace kvsdk;
 using testing::ElementsAre;

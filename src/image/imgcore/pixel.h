@@ -1,0 +1,167 @@
+// Pixel layouts, and the conversions that look at one pixel at a time.
+#pragma once
+
+#include <arm_neon.h>
+
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+#include "image/imgcore/numeric.h"
+
+namespace imgcore {
+
+template <class T>
+struct Colour {
+  T b, g, r, a;
+};
+
+template <class T>
+constexpr T kOpaque = std::is_floating_point_v<T> ? T{1} : T{255};
+
+// Values of one type, named by their order in memory. A layout without alpha reads as opaque.
+template <int kChannels, int kB, int kG, int kR, int kA = -1>
+struct Interleaved {
+  static constexpr int kSize = kChannels;
+
+  template <class T>
+  static constexpr Colour<T> Load(const T* pixel) {
+    if constexpr (kA < 0) {
+      return {pixel[kB], pixel[kG], pixel[kR], kOpaque<T>};
+    } else {
+      return {pixel[kB], pixel[kG], pixel[kR], pixel[kA]};
+    }
+  }
+  template <class T>
+  static constexpr void Store(T* pixel, Colour<T> colour) {
+    pixel[kB] = colour.b;
+    pixel[kG] = colour.g;
+    pixel[kR] = colour.r;
+    if constexpr (kA >= 0) pixel[kA] = colour.a;
+  }
+
+  // Sixteen pixels at once, opaque when stored.
+  static Colour<uint8x16_t> Load16(const uint8_t* pixels) {
+    if constexpr (kSize == 3) {
+      const uint8x16x3_t in = vld3q_u8(pixels);
+      return {in.val[kB], in.val[kG], in.val[kR], vdupq_n_u8(255)};
+    } else {
+      const uint8x16x4_t in = vld4q_u8(pixels);
+      return {in.val[kB], in.val[kG], in.val[kR], vdupq_n_u8(255)};
+    }
+  }
+  static void Store16(uint8_t* pixels, uint8x16_t b, uint8x16_t g, uint8x16_t r) {
+    if constexpr (kSize == 3) {
+      uint8x16x3_t out;
+      out.val[kB] = b, out.val[kG] = g, out.val[kR] = r;
+      vst3q_u8(pixels, out);
+    } else {
+      uint8x16x4_t out;
+      out.val[kB] = b, out.val[kG] = g, out.val[kR] = r, out.val[kA] = vdupq_n_u8(255);
+      vst4q_u8(pixels, out);
+    }
+  }
+};
+using Gray = Interleaved<1, 0, 0, 0>;
+using Bgr = Interleaved<3, 0, 1, 2>;
+using Rgb = Interleaved<3, 2, 1, 0>;
+using Bgra = Interleaved<4, 0, 1, 2, 3>;
+using Rgba = Interleaved<4, 2, 1, 0, 3>;
+using Abgr = Interleaved<4, 1, 2, 3, 0>;
+using Argb = Interleaved<4, 3, 2, 1, 0>;
+
+// Bit fields in a word of two bytes: alpha (if any) on top, then red, green and blue.
+enum class ByteOrder { kLowFirst, kHighFirst };
+enum class Widen { kZeros, kRepeat };  // what fills the bits below a field that becomes a byte
+
+template <int kAlpha, int kRed, int kGreen, int kBlue, ByteOrder kOrder = ByteOrder::kLowFirst,
+          Widen kWiden = Widen::kRepeat>
+struct Packed16 {
+  static constexpr int kSize = 2;
+
+  static constexpr Colour<int> Fields(const uint8_t* pixel) {
+    const int word = kOrder == ByteOrder::kLowFirst ? pixel[0] | pixel[1] << 8 : pixel[0] << 8 | pixel[1];
+    return {word & ((1 << kBlue) - 1), word >> kBlue & ((1 << kGreen) - 1),
+            word >> (kBlue + kGreen) & ((1 << kRed) - 1), word >> (kBlue + kGreen + kRed)};
+  }
+  // From fields, or from sums of 2^kMoreBits of them.
+  template <int kMoreBits = 0>
+  static constexpr Colour<uint8_t> ToBytes(Colour<int> field) {
+    return {ToByte<kBlue + kMoreBits>(field.b), ToByte<kGreen + kMoreBits>(field.g), ToByte<kRed + kMoreBits>(field.r),
+            ToByte<kAlpha>(field.a)};
+  }
+  static constexpr Colour<uint8_t> Load(const uint8_t* pixel) { return ToBytes(Fields(pixel)); }
+  static constexpr void Store(uint8_t* pixel, Colour<uint8_t> colour) {
+    const int word = ((colour.a >> (8 - kAlpha) << kRed | colour.r >> (8 - kRed)) << kGreen | colour.g >> (8 - kGreen))
+                         << kBlue |
+                     colour.b >> (8 - kBlue);
+    pixel[kOrder == ByteOrder::kHighFirst] = static_cast<uint8_t>(word);
+    pixel[kOrder == ByteOrder::kLowFirst] = static_cast<uint8_t>(word >> 8);
+  }
+
+ private:
+  template <int kBits>
+  static constexpr uint8_t ToByte(int field) {
+    if constexpr (kBits == 0) return 255;
+    if constexpr (kBits == 1) return field ? 255 : 0;
+    const int high = field << (8 - kBits);
+    return static_cast<uint8_t>(kWiden == Widen::kZeros ? high : high | high >> kBits);
+  }
+};
+using Rgb565 = Packed16<0, 5, 6, 5>;
+using Argb1555 = Packed16<1, 5, 5, 5>;
+using Argb4444 = Packed16<4, 4, 4, 4>;
+
+// Writes convert(colour, grouped) for each pixel. `grouped` is true_type for the columns that fill whole groups of
+// kGroup, where some conversions round differently. A pixel is read before its place is written, so layouts that do not
+// grow can be converted in place.
+template <class In, class Out, int kGroup = 1, class T, class Convert>
+void MapRows(int height, int width, ptrdiff_t in_stride, const T* in, ptrdiff_t out_stride, T* out, Convert convert) {
+  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
+    const ptrdiff_t grouped = width / kGroup * kGroup;
+    for (ptrdiff_t x = 0; x < grouped; ++x) {
+      Out::Store(out + x * Out::kSize, convert(In::Load(in + x * In::kSize), std::true_type()));
+    }
+    for (ptrdiff_t x = grouped; x < width; ++x) {
+      Out::Store(out + x * Out::kSize, convert(In::Load(in + x * In::kSize), std::false_type()));
+    }
+  }
+}
+
+template <class In, class Out, class T>
+void ConvertRows(int height, int width, ptrdiff_t in_stride, const T* in, ptrdiff_t out_stride, T* out) {
+  MapRows<In, Out>(height, width, in_stride, in, out_stride, out, [](Colour<T> colour, auto) { return colour; });
+}
+
+template <class In, class Out, class T>
+void ConvertRow(const T* in, T* out, int width) {
+  ConvertRows<In, Out>(1, width, 0, in, 0, out);
+}
+
+template <class T>
+constexpr Colour<T> GrayColour(T gray) {
+  return {gray, gray, gray, kOpaque<T>};
+}
+
+template <class In>
+void GrayRows(int height, int width, ptrdiff_t in_stride, const uint8_t* in, ptrdiff_t out_stride, uint8_t* out) {
+  MapRows<In, Gray>(height, width, in_stride, in, out_stride, out, [](Colour<uint8_t> c, auto) {
+    return GrayColour(static_cast<uint8_t>((29 * c.b + 150 * c.g + 77 * c.r + 128) >> 8));
+  });
+}
+
+// The sum starts at green in whole groups of eight columns and at blue in the rest: the last bit can differ.
+template <class In>
+void GrayRows(int height, int width, ptrdiff_t in_stride, const float* in, ptrdiff_t out_stride, float* out) {
+  MapRows<In, Gray, 8>(height, width, in_stride, in, out_stride, out, [](Colour<float> c, auto grouped) {
+    constexpr float kBlue = 0.114f, kGreen = 0.587f, kRed = 0.299f;
+    if constexpr (grouped) return GrayColour(std::fma(kRed, c.r, std::fma(kBlue, c.b, kGreen * c.g)));
+    return GrayColour(std::fma(kGreen, c.g, std::fma(kRed, c.r, kBlue * c.b)));
+  });
+}
+
+// Luma with 14 fractional bits.
+constexpr int FineLuma(const auto& c) { return (1868 * c.b + 9617 * c.g + 4899 * c.r + 8192) >> 14; }
+
+}  // namespace imgcore

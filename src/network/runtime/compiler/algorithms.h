@@ -1,0 +1,20 @@
+// Which member of the convolution family computes a convolution.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "network/runtime/kernels/convolution/convolution.h"
+
+namespace vrk {
+
+struct ConvChoice {
+  std::string type;              // of the kernel
+  std::vector<uint32_t> tuning;  // its own parameter words
+};
+
+// `member` is a name from the table or empty: then the first that suits. Empty type: none does.
+ConvChoice ChooseConvolution(const ConvShape& shape, std::string_view member);
+
+}  // namespace vrk

@@ -1,0 +1,53 @@
+// Any convolution with zero borders as a matrix product. The inputs under the filter are gathered for one block of
+// output pixels at a time; a 1 x 1 filter reads them where they are.
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+#include "network/runtime/kernels/convolution/convolution.h"
+
+namespace vrk {
+
+// The tuning words that suit a convolution.
+inline std::array<int32_t, 3> GemmConvTuning(const ConvShape& s) {
+  return {std::min(base::RoundUp(s.GroupOutputs(), 4), 32), 50, base::RoundUp(s.GroupInputs(), 4) * s.Taps()};
+}
+bool GemmConvFits(const ConvShape& s);
+uint64_t GemmConvPackedWeightSize(const ConvShape& s);
+void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed);
+uint64_t GemmConvScratchSize(const ConvShape& s);
+int GemmConvForward(const ConvShape& s, const ConvData& d);
+int GemmConvForwardRelu(const ConvShape& s, const ConvData& d);
+int GemmConvForwardRelu6(const ConvShape& s, const ConvData& d);
+
+// The same product with other tuning words.
+bool TiledGemmConvFits(const ConvShape& s);
+inline constexpr auto TiledGemmConvWeightSize = GemmConvPackedWeightSize;
+inline constexpr auto TiledGemmConvPackWeights = GemmConvPackWeights;
+inline constexpr auto TiledGemmConvScratchSize = GemmConvScratchSize;
+inline constexpr auto TiledGemmConvForward = GemmConvForward, TiledGemmConvForwardRelu = GemmConvForwardRelu;
+
+// Weights that a container holds in packed form: blocks of outputs (tuning word 0), in them blocks of channels (word
+// 2).
+uint64_t GemmConvStoredWeightSize(const ConvShape& s);
+void GemmConvRepack(const ConvShape& s, const float* stored, float* packed);
+
+// Of `count` positions from `from` on, `step` apart: the first that is inside [0, size), and how many are.
+struct Inside {
+  int64_t begin = 0, count;
+  Inside(int64_t from, int64_t step, int64_t positions, int64_t size) : count(positions) {
+    if (from >= 0 && from + (positions - 1) * step < size) return;
+    const auto reaching = [&](int64_t place) {
+      return std::clamp<int64_t>((place - from + step - 1) / step, 0, positions);
+    };
+    begin = from < 0 ? reaching(0) : 0;
+    count = from < size ? reaching(size) - begin : 0;
+  }
+};
+
+// For output pixels first to first + count, in reading order: the vectors of four channels under the filter, one row of
+// `count` vectors for each block of channels, filter row and filter column.
+void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out);
+
+}  // namespace vrk

@@ -1,0 +1,146 @@
+#include "image/cimage/image.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <vector>
+
+#include "base/errors.h"
+
+using ::testing::Each;
+
+namespace {
+
+uint8_t pixels[64];
+
+cv_image_t Image(int format, int width, int height, int stride = 0) {
+  cv_image_t image{};
+  image.data = pixels;
+  image.pixel_format = format;
+  image.width = width;
+  image.height = height;
+  image.stride = stride;
+  return image;
+}
+
+}  // namespace
+
+TEST(ExamineImage, AnswersWithTheFirstFault) {
+  cv_image_t no_data = Image(CV_PIX_FMT_GRAY8, 4, 4), device = no_data, pointers = no_data;
+  no_data.data = nullptr;
+  device.device = 3;
+  void* planes[] = {pixels, nullptr};
+  pointers.data = planes;
+  pointers.image_pointers = 1;
+  pointers.count = 2;
+  struct {
+    cv_image_t image;
+    int code;
+  } const kCases[] = {
+      {Image(CV_PIX_FMT_GRAY8, 4, 4), CV_OK},
+      {Image(CV_PIX_FMT_BGR888, 4, 4, 13), CV_OK},
+      {no_data, CV_E_INVALID_ARGUMENT},
+      {pointers, CV_E_INVALID_ARGUMENT},
+      {Image(CV_PIX_FMT_PIX64, 0, 0), CV_E_INVALID_PIXEL_FORMAT},
+      {Image(15, 4, 4), CV_E_INVALID_PIXEL_FORMAT},
+      {device, CV_E_INVALID_ARGUMENT},
+      {Image(CV_PIX_FMT_NV12, 0, 3), CV_E_INVALID_ARGUMENT},
+      {Image(CV_PIX_FMT_NV12, 4, 3, 1), CV_E_MODEL_FAILED},
+      {Image(CV_PIX_FMT_YUV420P, 3, 4), CV_E_MODEL_FAILED},
+      {Image(CV_PIX_FMT_BGR888, 4, 4, 11), CV_E_INVALID_ARGUMENT},
+      {Image(CV_PIX_FMT_BGR888, 4, 4, -12), CV_E_INVALID_ARGUMENT},
+      {Image(CV_PIX_FMT_NV21, 40000, 36000), CV_E_OUT_OF_MEMORY},
+      {Image(CV_PIX_FMT_BGRA8888, 1 << 30, 1), CV_E_OUT_OF_MEMORY},
+  };
+  EXPECT_EQ(ExamineImage(nullptr), CV_E_INVALID_ARGUMENT);
+  for (const auto& [image, code] : kCases) {
+    EXPECT_EQ(ExamineImage(&image), code) << image.pixel_format << " " << image.width << " " << image.stride;
+  }
+}
+
+TEST(VisitImage, CallsOnceWithTheViewOfTheFormat) {
+  int calls = 0;
+  const cv_image_t bgr = Image(CV_PIX_FMT_BGR888, 2, 2, 7), nv21 = Image(CV_PIX_FMT_NV21, 2, 2);
+  EXPECT_EQ(VisitImage(&bgr,
+                       [&](auto view) {
+                         ++calls;
+                         EXPECT_TRUE((std::is_same_v<decltype(view), imgbase::CRGBImageRef<imgbase::Pixel_BGR_888>>));
+                         EXPECT_EQ(static_cast<void*>(view.Row(1)), pixels + 7);
+                       }),
+            CV_OK);
+  EXPECT_EQ(VisitImage(&nv21, [&](auto) { ++calls; }), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(VisitImage(nullptr, [&](auto) { ++calls; }), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(calls, 1);
+}
+
+TEST(ImageRecord, AllocatesZeroedImages) {
+  cv_image_t* raw = nullptr;
+  ASSERT_EQ(cv_image_allocate_ex(3, 4, 2, 0, CV_PIX_FMT_BGR888, CV_DEVICE_CPU, &raw), CV_OK);
+  const ImagePtr image(raw);
+  EXPECT_EQ(image->stride, 12);
+  EXPECT_EQ(cv_image_get_data(raw, 1), static_cast<uint8_t*>(raw->data) + 24);
+  EXPECT_THAT(std::vector<uint8_t>(cv_image_get_data(raw, 0), cv_image_get_data(raw, 3)), Each(0));
+
+  cv_image_t* none = nullptr;
+  EXPECT_EQ(cv_image_allocate(641, 480, CV_PIX_FMT_NV12, &none), CV_E_MODEL_FAILED);
+  EXPECT_EQ(cv_image_allocate(0, 4, CV_PIX_FMT_GRAY8, &none), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_image_allocate(4, 4, CV_PIX_FMT_GRAY8, nullptr), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_image_allocate_ex(-1, 4, 4, 0, CV_PIX_FMT_GRAY8, CV_DEVICE_CPU, &none), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_image_allocate_ex(1, 4, 4, 0, CV_PIX_FMT_GRAY8, CV_DEVICE_CUDA, &none), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_image_allocate(4, 4, static_cast<cv_pixel_format>(15), &none), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_THROW(cv_image_allocate_ex(1, 4, 4, 1, static_cast<cv_pixel_format>(15), CV_DEVICE_CPU, &none),
+               kvsdk::core::CV_Common_DEV_Exception);
+  for (int side : {100000, INT_MAX})
+    EXPECT_EQ(cv_image_allocate(side, side, CV_PIX_FMT_BGR888, &none), CV_E_OUT_OF_MEMORY);
+  EXPECT_EQ(none, nullptr);
+  cv_image_release(nullptr);
+}
+
+TEST(ImageRecord, BecomesAnIMatAndBack) {
+  cv_image_t image = Image(CV_PIX_FMT_NV21, 4, 2, 6);
+  void* planes[] = {pixels, pixels + 18};
+  image.data = planes;
+  image.image_pointers = 1;
+  image.count = 2;
+  const sdk_cv::IMat imat = cv_image_to_imat(&image);
+  EXPECT_EQ(imat.Steps(), (sdk_cv::DimArray{18, 6, 1, 1}));
+  EXPECT_EQ(imat.Data(1), pixels + 18);
+  const cv_image_t second = imat_to_cv_image(imat, 1, 2);
+  EXPECT_EQ(second.data, pixels + 18);
+  EXPECT_EQ(second.pixel_format, uint32_t{CV_PIX_FMT_NV21});
+  EXPECT_EQ(second.stride, 6);
+  EXPECT_EQ(imat_to_cv_image(imat, 0, 2).data, nullptr);  // not in one piece
+  EXPECT_EQ(imat_to_cv_image(imat, 1, 3).data, nullptr);
+}
+
+TEST(Gray16, StretchesBetweenTheOutermostRanks) {
+  std::vector<uint16_t> ramp(65536);
+  for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<uint16_t>(i);
+  std::vector<uint8_t> out(ramp.size());
+  cv_common_image_gray16_to_gray8(ramp.data(), out.data(), 65536);
+  EXPECT_EQ(out[6], 0);
+  EXPECT_EQ(out[32768], 127);
+  EXPECT_EQ(out[65529], 255);
+
+  uint16_t padded[2][4] = {{100, 200, 0, 9}, {300, 400, 9, 0}};
+  uint8_t gray[2][3] = {{7, 7, 7}, {7, 7, 7}};
+  cv_image_t src = Image(CV_PIX_FMT_GRAY16, 2, 2, 8), dst = Image(CV_PIX_FMT_GRAY8, 2, 2, 3);
+  src.data = padded;
+  dst.data = gray;
+  EXPECT_EQ(cv_common_color_convert(&src, &dst), CV_OK);
+  EXPECT_THAT(gray[0], testing::ElementsAre(0, 85, 7));
+  EXPECT_THAT(gray[1], testing::ElementsAre(170, 255, 7));
+}
+
+TEST(SplitPairs, LimitsValues) {
+  const uint16_t pairs[] = {300, 7, 1, 2};
+  uint8_t odd[2] = {}, even[2] = {};
+  cv_image_t odd_out = Image(CV_PIX_FMT_GRAY8, 2, 1), even_out = odd_out;
+  odd_out.data = odd;
+  even_out.data = even;
+  EXPECT_EQ(cv_common_split_u16_pairs(pairs, 2, 1, &odd_out, &even_out), CV_OK);
+  EXPECT_THAT(even, testing::ElementsAre(255, 1));
+  EXPECT_THAT(odd, testing::ElementsAre(7, 2));
+  EXPECT_EQ(cv_common_split_u16_pairs(pairs, 1, 2, &odd_out, &even_out), CV_E_INVALID_ARGUMENT);
+}

@@ -1,0 +1,416 @@
+#include "image/fastcv/geometry.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <functional>
+
+#include "image/imgcore/test_image.h"
+
+namespace {
+
+using namespace QMT::fastcv;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using u8 = uint8_t;
+using Bytes = std::vector<u8>;
+
+template <class T>
+Mat Header(TestImage<T>& image) {
+  return {image.height, image.width, image.channels, sizeof(T), image.data(), image.stride * sizeof(T)};
+}
+
+// The bilinear resize value by value.
+struct Position {
+  int at;
+  float f;
+};
+Position LinearPosition(int in, int out, int i) {
+  const float scale = 1.0f / (static_cast<float>(out) / static_cast<float>(in));
+  const float place = static_cast<float>(std::fma(i + 0.5, static_cast<double>(scale), -0.5));
+  return {static_cast<int>(std::floor(place)), place - std::floor(place)};
+}
+int Fixed(float weight) { return static_cast<int>(std::nearbyint(weight * 2048)); }
+
+u8 LinearValue(const TestImage<u8>& in, int outWidth, int outHeight, int x, int y, int c) {
+  const Position column = LinearPosition(in.width, outWidth, x), row = LinearPosition(in.height, outHeight, y);
+  const auto along = [&](int r) {
+    r = std::clamp(r, 0, in.height - 1);
+    if (column.at < 0) return in.At(0, r, c) * 2048;
+    if (column.at >= in.width - 1) return in.At(in.width - 1, r, c) * 2048;
+    return in.At(column.at, r, c) * Fixed(1 - column.f) + in.At(column.at + 1, r, c) * Fixed(column.f);
+  };
+  return static_cast<u8>(
+      (((along(row.at) >> 4) * Fixed(1 - row.f) >> 16) + ((along(row.at + 1) >> 4) * Fixed(row.f) >> 16) + 2) >> 2);
+}
+
+float LinearValue(const TestImage<float>& in, int outWidth, int outHeight, int x, int y, int c) {
+  const Position column = LinearPosition(in.width, outWidth, x), row = LinearPosition(in.height, outHeight, y);
+  const auto along = [&](int r) {
+    r = std::clamp(r, 0, in.height - 1);
+    if (column.at < 0) return in.At(0, r, c);
+    if (column.at >= in.width - 1) return in.At(in.width - 1, r, c);
+    return std::fma(in.At(column.at, r, c), 1 - column.f, in.At(column.at + 1, r, c) * column.f);
+  };
+  return std::fma(along(row.at), 1 - row.f, along(row.at + 1) * row.f);
+}
+
+template <class T, int C>
+void ExpectLinear(int in_height, int in_width, int out_height, int out_width) {
+  SCOPED_TRACE(testing::Message() << C << " channels, " << in_width << " x " << in_height << " to " << out_width
+                                  << " x " << out_height);
+  TestImage<T> in(in_height, in_width, C, 3), out(out_height, out_width, C, 5);
+  in.FillRandomly();
+  ASSERT_EQ((ResizeLinear<T, C, T, C, C>(Header(in), Header(out))), kOk);
+  ExpectImage(out, [&](int x, int y, int c) { return LinearValue(in, out_width, out_height, x, y, c); });
+}
+
+template <class T, int C>
+void SweepLinear() {
+  for (int in_width : {1, 2, 5, 16, 33, 61, 130})
+    for (int out_width : {1, 3, 8, 17, 33, 40})
+      ExpectLinear<T, C>(in_width % 7 + 1, in_width, out_width % 5 + 2, out_width);
+  for (int factor : {2, 3, 4, 6, 8}) ExpectLinear<T, C>(3 * factor, 21 * factor, 3, 21);
+}
+
+TEST(FastGeometry, BilinearResizeBlendsFourNeighbours) {
+  SweepLinear<u8, 1>();
+  SweepLinear<u8, 2>();
+  SweepLinear<u8, 3>();
+  SweepLinear<u8, 4>();
+  SweepLinear<float, 1>();
+  SweepLinear<float, 3>();
+}
+
+template <class T>
+std::vector<T> Resized(Status (*resize)(const Mat&, const Mat&), TestImage<T> in, int height, int width) {
+  TestImage<T> out(height, width);
+  EXPECT_EQ(resize(Header(in), Header(out)), kOk);
+  return out.values;
+}
+
+TEST(FastGeometry, ResizesKnownImages) {
+  const auto image = [](int height, int width, Bytes values) {
+    TestImage<u8> result(height, width);
+    result.values = values;
+    return result;
+  };
+  const struct {
+    Status (*resize)(const Mat&, const Mat&);
+    TestImage<u8> in;
+    int height, width;
+    Bytes out;
+  } cases[] = {
+      {ResizeLinear<u8, 1, u8, 1, 1>, image(2, 2, {0, 100, 200, 50}), 3, 3, {0, 50, 100, 100, 88, 75, 200, 125, 50}},
+      {ResizeArea<u8, 1, u8, 1, 1>, image(1, 6, {7, 7, 7, 7, 7, 7}), 1, 5, {7, 7, 7, 7, 7}},
+      {ResizeArea<u8, 1, u8, 1, 1>, image(2, 2, {0, 0, 1, 1}), 1, 1, {1}},
+      {ResizeArea<u8, 1, u8, 1, 1>, image(1, 2, {10, 20}), 1, 3, {10, 15, 20}},
+      {ResizeArea<u8, 1, u8, 1, 1>, image(1, 5, {10, 20, 30, 40, 50}), 1, 2, {18, 42}},
+      {ResizeNearestPoint<u8, 1, u8, 1, 1>, image(1, 5, {1, 2, 3, 4, 5}), 2, 3, {1, 2, 4, 1, 2, 4}},
+  };
+  for (const auto& [resize, in, height, width, out] : cases)
+    EXPECT_THAT(Resized(resize, in, height, width), ElementsAreArray(out));
+
+  TestImage<float> in(2, 2);
+  in.values = {0, 100, 200, 50};
+  EXPECT_EQ(Resized(ResizeLinear<float, 1, float, 1, 1>, in, 3, 3)[4], 87.5f);
+}
+
+template <class T, int C>
+void SweepMoves() {
+  for (int width : {1, 7, 8, 33, 70})
+    for (int height : {1, 9, 65}) {
+      SCOPED_TRACE(testing::Message() << C << " channels, " << width << " x " << height);
+      TestImage<T> in(height, width, C, 1), same(height, width, C, 2), turned(width, height, C, 2);
+      in.FillRandomly();
+      ASSERT_EQ((RotateNx90degree<T, C, C, C>(Header(in), Header(turned), 90)), kOk);
+      ExpectImage(turned, [&](int x, int y, int c) { return in.At(y, height - 1 - x, c); });
+      ASSERT_EQ((RotateNx90degree<T, C, C, C>(Header(in), Header(turned), 270)), kOk);
+      ExpectImage(turned, [&](int x, int y, int c) { return in.At(width - 1 - y, x, c); });
+      ASSERT_EQ((RotateNx90degree<T, C, C, C>(Header(in), Header(same), 180)), kOk);
+      ExpectImage(same, [&](int x, int y, int c) { return in.At(width - 1 - x, height - 1 - y, c); });
+
+      const int point[2] = {width / 3, height / 2};
+      TestImage<T> window(height - point[1], width - point[0], C, 4);
+      ASSERT_EQ((ImageCrop<T, C, T, C, C>(Header(in), point, 1, Header(window))), kOk);
+      ExpectImage(window, [&](int x, int y, int c) { return in.At(x + point[0], y + point[1], c); });
+      ASSERT_EQ((ImageCrop<T, C, T, C, C>(Header(in), point, 3, Header(window))), kOk);
+      ExpectImage(window, [&](int x, int y, int c) {
+        const int value = 3 * static_cast<int>(in.At(x + point[0], y + point[1], c));
+        return sizeof(T) == 1 ? std::min(value, 255) : value;
+      });
+    }
+}
+
+TEST(FastGeometry, MovesEveryPixelToItsPlace) {
+  SweepMoves<u8, 1>();
+  SweepMoves<u8, 2>();
+  SweepMoves<u8, 3>();
+  SweepMoves<u8, 4>();
+  SweepMoves<float, 1>();
+  SweepMoves<float, 3>();
+}
+
+template <class T, int C>
+void SweepPlanes() {
+  for (int width : {1, 15, 16, 17, 40}) {
+    TestImage<T> in(3, width, C, 1), stacked(3 * C, width, 1, 2), merged(3, width, C, 5);
+    in.FillRandomly();
+    const Mat all = Header(stacked);
+    ASSERT_EQ((SplitChannels<T, C>(Header(in), &all)), kOk);
+    ExpectImage(stacked, [&](int x, int y, int) { return in.At(x, y % 3, y / 3); });
+    std::vector<Mat> planes;
+    for (int c = 0; c < C; ++c)
+      planes.emplace_back(3, width, 1, sizeof(T), &stacked.At(0, 3 * c), stacked.stride * sizeof(T));
+    ASSERT_EQ((MergeChannels<T, C>(planes.data(), Header(merged))), kOk);
+    ExpectImage(merged, [&](int x, int y, int c) { return in.At(x, y, c); });
+    merged.Fill([](int, int, int) { return 0; });
+    stacked.Fill([](int, int, int) { return 0; });
+    ASSERT_EQ((SplitChannels<T, C>(Header(in), planes.data())), kOk);
+    ExpectImage(stacked, [&](int x, int y, int) { return in.At(x, y % 3, y / 3); });
+  }
+}
+
+TEST(FastGeometry, SplitsAndMergesChannels) {
+  SweepPlanes<u8, 3>();
+  SweepPlanes<float, 3>();
+  SweepPlanes<float, 4>();
+}
+
+template <class T, int C>
+void SweepBlur() {
+  for (int width : {1, 2, 9, 40})
+    for (int size : {2, 3, 9}) {
+      SCOPED_TRACE(testing::Message() << C << " channels, width " << width << ", kernel " << size);
+      TestImage<T> in(5, width, C, 1), out(5, width, C, 3);
+      in.FillRandomly();
+      ASSERT_EQ((GaussianBlur<T, C, C, C>(Header(in), Header(out), size, 1.2f)), kOk);
+      std::vector<double> taps;
+      for (int i = 0; i < size; ++i) taps.push_back(std::exp(-std::pow((i - (size - 1) / 2.0) / 1.2, 2) / 2));
+      const auto mirrored = [](int at, int length) {
+        while (length > 1 && (at < 0 || at >= length)) at = at < 0 ? -at : 2 * length - 2 - at;
+        return length > 1 ? at : 0;
+      };
+      for (int y = 0; y < 5; ++y)
+        for (int x = 0; x < width; ++x) {
+          double sum = 0, weights = 0;
+          for (int i = 0; i < size; ++i)
+            for (int j = 0; j < size; ++j) {
+              const double weight = taps[i] * taps[j];
+              sum += weight * in.At(mirrored(x - size / 2 + i, width), mirrored(y - size / 2 + j, 5), C - 1);
+              weights += weight;
+            }
+          ASSERT_NEAR(out.At(x, y, C - 1), sum / weights, sizeof(T) == 1 ? 1.01 : 0.001) << x << "," << y;
+        }
+      EXPECT_TRUE(out.GapsAreWhole());
+    }
+}
+
+TEST(FastGeometry, BlursWithMirroredBorders) {
+  SweepBlur<u8, 1>();
+  SweepBlur<u8, 3>();
+  SweepBlur<float, 1>();
+  SweepBlur<float, 4>();
+
+  const auto blur = [](Bytes values, int size, float sigma) {
+    const Mat image(1, static_cast<int>(values.size()), 1, 1, values.data());
+    EXPECT_EQ((GaussianBlur<u8, 1, 1, 1>(image, image, size, sigma)), kOk);  // in place
+    return values;
+  };
+  EXPECT_THAT(blur({10, 20}, 9, 0), ElementsAre(15, 15));
+  EXPECT_THAT(blur({255, 255, 255, 255}, 3, 1), ElementsAre(255, 255, 255, 255));
+  EXPECT_THAT(blur({10, 20, 40}, 4, 0.01f), ElementsAre(15, 15, 30));  // no tap in the middle
+  EXPECT_EQ(blur({0, 0, 0, 255, 0, 0, 0, 0}, 0, 1), blur({0, 0, 0, 255, 0, 0, 0, 0}, 7, 1));
+}
+
+constexpr float kHalfRight[9] = {1, 0, 0.5f, 0, 1, 0, 0, 0, 1};
+
+TEST(FastGeometry, WarpsKnownImages) {
+  const float no_depth[9] = {1, 0, 0, 0, 1, 0, 0, 0, 0}, turn[9] = {0, 1, 0, -1, 0, 1, 0, 0, 1};
+  const float border = 127;
+  TestImage<u8> in(2, 4);
+  in.Fill([](int x, int y, int) { return 10 * (4 * y + x + 1); });
+  const struct {
+    const char* name;
+    std::function<Status(const Mat&, const Mat&)> warp;
+    Bytes out;
+  } cases[] = {
+      {"affine",
+       [](auto& src, auto& dst) { return WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 1, dst, 0); },
+       {15, 25, 35, 20, 55, 65, 75, 40}},
+      {"affine, transparent",
+       [](auto& src, auto& dst) { return WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 1, dst, 5); },
+       {15, 25, 35, 1, 1, 1, 1, 1}},
+      {"affine, nearest",
+       [](auto& src, auto& dst) { return WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 0, dst, 0); },
+       {20, 30, 40, 0, 60, 70, 80, 0}},
+      {"perspective",
+       [](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, kHalfRight, 1, dst); },
+       {15, 25, 35, 40, 55, 65, 75, 80}},
+      {"perspective onto a border value",
+       [&](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, kHalfRight, 1, dst, &border); },
+       {15, 25, 35, 84, 55, 65, 75, 104}},
+      {"without depth",
+       [&](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, no_depth, 1, dst); },
+       {10, 40, 40, 40, 50, 80, 80, 80}},
+      {"nearest, halves to even",
+       [](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, kHalfRight, 0, dst); },
+       {10, 30, 30, 40, 50, 70, 70, 80}},
+      {"turned",
+       [&](auto& src, auto& dst) { return WarpPespective<u8, u8, 1, 1, 1>(src, turn, 1, dst); },
+       {50, 10, 10, 10, 60, 20, 20, 20}},
+  };
+  for (const auto& [name, warp, expected] : cases) {
+    TestImage<u8> out(2, 4);
+    out.Fill([](int, int, int) { return 1; });
+    ASSERT_EQ(warp(Header(in), Header(out)), kOk) << name;
+    EXPECT_EQ(out.values, expected) << name;
+  }
+  TestImage<float> floats(2, 4);
+  ASSERT_EQ((WarpPespective<u8, float, 1, 1, 1>(Header(in), kHalfRight, 1, Header(floats))), kOk);
+  EXPECT_THAT(floats.values, ElementsAre(15, 25, 35, 40, 55, 65, 75, 80));
+}
+
+// One value of a perspective warp from its definition.
+u8 PerspectiveValue(const TestImage<u8>& in, const float* m, int x, int y, int c) {
+  const float column = static_cast<float>(x), row = static_cast<float>(y);
+  const float w = std::fma(m[6], column, std::fma(m[7], row, m[8]));
+  const auto position = [&](const float* m, int size) {
+    return std::clamp(std::fma(m[0], column, std::fma(m[1], row, m[2])) / w, -2.f, static_cast<float>(size));
+  };
+  const float at_x = position(m, in.width), at_y = position(m + 3, in.height);
+  const float left = std::floor(at_x), top = std::floor(at_y), right = at_x - left, lower = at_y - top;
+  const auto value = [&](int dx, int dy) -> float {
+    return in.At(std::clamp(static_cast<int>(left) + dx, 0, in.width - 1),
+                 std::clamp(static_cast<int>(top) + dy, 0, in.height - 1), c);
+  };
+  float sum = right * (1 - lower) * value(1, 0);
+  sum = std::fma((1 - lower) * (1 - right), value(0, 0), sum);
+  sum = std::fma(lower * (1 - right), value(0, 1), sum);
+  return static_cast<u8>(std::min(std::fma(right * lower, value(1, 1), sum) + 0.5f, 255.f));
+}
+
+template <int C>
+void SweepPerspective() {
+  const float m[9] = {0.8f, -0.3f, 5, 0.35f, 0.9f, -4, 0.002f, 0.001f, 1};
+  for (int in_width : {1, 2, 7, 9, 37}) {
+    SCOPED_TRACE(testing::Message() << C << " channels, source width " << in_width);
+    TestImage<u8> in(30, in_width, C, 2), out(40, 45, C, 1);
+    in.FillRandomly();
+    ASSERT_EQ((WarpPespective<u8, u8, C, C, C>(Header(in), m, 1, Header(out))), kOk);
+    ExpectImage(out, [&](int x, int y, int c) { return PerspectiveValue(in, m, x, y, c); });
+  }
+}
+
+TEST(FastGeometry, PerspectiveWarpFollowsItsDefinition) {
+  SweepPerspective<1>();
+  SweepPerspective<3>();
+  SweepPerspective<4>();
+}
+
+TEST(FastGeometry, WarpsChromaToHalfThePosition) {
+  const float m[9] = {1, 0, 0, 0, 1, 0, 0.5f, 0, 1};
+  TestImage<u8> in(6, 4), out(6, 4);
+  in.Fill([](int x, int y, int) { return y < 4 ? 50 : x % 2 ? 7 : x < 2 ? 100 : 200; });
+  ASSERT_EQ(WarpPespective_NV12(Header(in), m, Header(out)), kOk);
+  EXPECT_EQ(out.At(0, 4), 100);
+  EXPECT_EQ(out.At(2, 4), 150);
+  EXPECT_EQ(out.At(3, 5), 7);
+}
+
+TEST(FastGeometry, TurnsYuvImages) {
+  Bytes nv = {1, 2, 3, 4, 5, 6, 7, 8, 10, 11, 20, 21}, turned(12);
+  const Mat src(3, 4, 1, 1, nv.data()), dst(6, 2, 1, 1, turned.data());
+  ASSERT_EQ(RotateNx90degree_NV12(src, &dst, 90), kOk);
+  EXPECT_THAT(turned, ElementsAre(5, 1, 6, 2, 7, 3, 8, 4, 10, 11, 20, 21));
+  EXPECT_EQ(RotateNx90degree_NV21(src, &src, 90), kInvalidArgument);
+
+  // I420 with a luma height of 6: V begins in the middle of a row. 100 + 10 * row + column in U, 200 in V.
+  TestImage<u8> planar(9, 4, 1, 2), out(6, 6, 1, 1);
+  const auto chroma = [](TestImage<u8>& image, int luma, int width, int row, int column) -> u8& {
+    return image.At(row % 2 * width + column, luma + row / 2);
+  };
+  planar.Fill([](int x, int y, int) { return 10 * y + x; });
+  for (int row = 0; row < 6; ++row)
+    for (int column = 0; column < 2; ++column)
+      chroma(planar, 6, 2, row, column) = static_cast<u8>((row < 3 ? 100 : 200) + 10 * (row % 3) + column);
+  const Mat header = Header(out);
+  ASSERT_EQ(RotateNx90degree_I420(Header(planar), &header, 270), kOk);
+  EXPECT_TRUE(out.GapsAreWhole());
+  EXPECT_EQ(out.At(0, 0), 3);
+  EXPECT_EQ(out.At(5, 3), 50);
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 3; ++column)
+      EXPECT_EQ(chroma(out, 4, 3, row, column), (row < 2 ? 100 : 200) + 10 * column + 1 - row % 2) << row << column;
+}
+
+TEST(FastGeometry, ResizesYuvPlaneByPlane) {
+  TestImage<u8> in(6, 4), out(3, 2);
+  in.Fill([](int x, int y, int) { return y < 4 ? 50 : 100 + 10 * (y - 4) + 40 * (x % 2); });  // pairs
+  const Mat header = Header(out);
+  using Resize = Status (*)(const Mat&, const Mat*);
+  for (Resize resize : {Resize{ResizeLinear_NV12}, Resize{ResizeArea_NV21}}) {
+    out.Fill([](int, int, int) { return 0; });
+    ASSERT_EQ(resize(Header(in), &header), kOk);
+    EXPECT_THAT(out.values, ElementsAre(50, 50, 50, 50, 105, 145));
+  }
+  in.Fill([](int, int y, int) { return 10 * y; });
+  ASSERT_EQ(ResizeNearestPoint_I420(Header(in), &header), kOk);
+  EXPECT_THAT(out.values, ElementsAre(0, 0, 20, 20, 40, 50));
+}
+
+TEST(FastGeometry, EqualizesHistograms) {
+  const struct {
+    Bytes in, out;
+  } cases[] = {{{10, 10, 20, 30}, {0, 0, 128, 255}}, {{9, 9, 9, 9}, {9, 9, 9, 9}}, {{0, 255, 0, 7}, {0, 255, 0, 128}}};
+  for (const auto& row : cases) {
+    TestImage<u8> image(2, 2, 1, 3);
+    image.Fill([&](int x, int y, int) { return row.in[2 * y + x]; });
+    ASSERT_EQ(EqualizeHist(Header(image), Header(image)), kOk);  // in place
+    ExpectImage(image, [&](int x, int y, int) { return row.out[2 * y + x]; });
+  }
+}
+
+TEST(FastGeometry, RefusesWhatDoesNotFit) {
+  TestImage<u8> image(8, 10), small(3, 4);
+  const Mat src = Header(image), dst = Header(small), empty, no_data(3, 4, 1, 1, nullptr),
+            no_rows(0, 10, 1, 1, image.data());
+  const auto crop = [&](const Mat& from, int x, int y, const Mat& to) {
+    const int point[2] = {x, y};
+    return ImageCrop<u8, 1, u8, 1, 1>(from, point, 1, to);
+  };
+  const auto resize = ResizeLinear<u8, 1, u8, 1, 1>;
+  const auto rotate = [&](const Mat& from, const Mat& to, float angle) {
+    return RotateNx90degree<u8, 1, 1, 1>(from, to, angle);
+  };
+  const struct {
+    const char* name;
+    Status got, wanted;
+  } cases[] = {
+      {"the last window", crop(src, 6, 5, dst), kOk},
+      {"a column too far", crop(src, 7, 5, dst), kInvalidArgument},
+      {"before the image", crop(src, -1, 0, dst), kInvalidArgument},
+      {"far away", crop(src, INT32_MAX, 0, dst), kInvalidArgument},
+      {"empty before the window", crop(src, 7, 5, empty), kNotInitialised},
+      {"crop without data", crop(src, 0, 0, no_data), kNullPointer},
+      {"data before emptiness", resize(empty, no_data), kNullPointer},
+      {"nothing to fill from", resize(no_rows, dst), kInvalidArgument},
+      {"nothing to fill", resize(src, no_rows), kOk},
+      {"header of too few channels", ResizeLinear<u8, 3, u8, 3, 3>(src, dst), kInvalidArgument},
+      {"half a turn", rotate(src, src, 180), kOk},
+      {"a quarter turn into the same size", rotate(src, src, 90), kInvalidArgument},
+      {"no quarter turn", rotate(src, src, 90.5f), kInvalidArgument},
+      {"no angle", rotate(src, src, NAN), kInvalidArgument},
+      {"histograms of two sizes", EqualizeHist(src, dst), kInvalidArgument},
+      {"blur without a size or sigma", GaussianBlur<u8, 1, 1, 1>(src, src, 0, 0), kInvalidArgument},
+      {"blur into another size", GaussianBlur<u8, 1, 1, 1>(src, dst, 3, 0), kInvalidArgument},
+      {"no such interpolation", WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 3, dst, 0), kNotImplemented},
+      {"warp without data", WarpAffine<u8, 1, 1, 1>(src, kHalfRight, 3, no_data, 0), kNullPointer},
+      {"YUV of a strange height", WarpPespective_NV21(src, kHalfRight, src), kInvalidArgument},
+      {"no output", ResizeLinear_NV12(src, nullptr), kNullPointer},
+      {"odd luma height", ResizeLinear_NV12(src, &src), kInvalidArgument},
+  };
+  for (const auto& [name, got, wanted] : cases) EXPECT_EQ(got, wanted) << name;
+}
+
+}  // namespace

@@ -1,0 +1,266 @@
+// Results that belong to one of the engines.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <deque>
+#include <vector>
+
+#include "base/check.h"
+#include "image/sdk_cv/engine.h"
+#include "image/sdk_cv/formats.h"
+#include "image/sdk_cv/operations.h"
+
+using testing::ElementsAre;
+
+namespace sdk_cv {
+namespace {
+
+// Binds an operation to an engine.
+class Use {
+ public:
+  Use(const ImageEngine* Context::*setting, const ImageEngine& engine) : setting_(setting) {
+    Context::Instance().*setting_ = &engine;
+  }
+  ~Use() { Context::Instance().*setting_ = nullptr; }
+
+ private:
+  const ImageEngine* Context::*setting_;
+};
+
+template <class T>
+IMat Image(PixelFormat format, int rows, int cols, const std::vector<T>& values) {
+  IMat m(DEV_CPU, 1, rows, cols, format);
+  EXPECT_EQ(values.size() * sizeof(T), m.ByteSize());
+  std::memcpy(m.Data(), values.data(), m.ByteSize());
+  return m;
+}
+
+template <class T>
+std::vector<T> Values(const IMat& m) {
+  return {m.Data<T>(), m.Data<T>() + m.ByteSize() / sizeof(T)};
+}
+
+// Every function of every engine, over buffers of exactly the size of their images.
+class AllEngines : public testing::TestWithParam<const ImageEngine*> {
+ protected:
+  static constexpr uint8_t kFill = 0x3F;  // four of them are the float 0.747
+
+  IMat Make(PixelFormat format, int rows, int cols, uint8_t fill = kFill) {
+    const IMat sized(DEV_CPU, 1, rows, cols, format);
+    buffers_.emplace_back(sized.ByteSize(), fill);
+    return IMat(DEV_CPU, 1, rows, cols, format, buffers_.back().data());
+  }
+
+  // 1 when images of the format can have odd sides.
+  static int Odd(PixelFormat format) { return InfoOf(format).layout != PixelLayout::kSubsampled; }
+  static int Odd(FormatPair formats) { return Odd(formats.first) & Odd(formats.second); }
+
+  template <class Key, class... Params, class Run>
+  void ForKeys(const Table<Key, Params...>& table, Run run) {
+    for (const auto& function : table) {
+      for (const Key& key : function.keys) {
+        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key, Odd(key)), 0) << function.failure) << function.failure;
+        buffers_.clear();
+      }
+    }
+  }
+
+ private:
+  std::deque<std::vector<uint8_t>> buffers_;
+};
+
+TEST_P(AllEngines, StayInTheirImages) {
+  const ImageEngine& engine = *GetParam();
+  const Matrix3x3 shrink{{{1.7f, 0.1f, -1}, {0.2f, 1.4f, -1}, {0, 0, 1}}};
+  ForKeys(engine.cvt, [&](auto run, FormatPair key, int odd) {
+    IMat out = Make(key.second, 6 + odd, 22 + odd);
+    return run(Make(key.first, 6 + odd, 22 + odd), out);
+  });
+  ForKeys(engine.resize, [&](auto run, PixelFormat format, int odd) {
+    IMat small = Make(format, 4 + odd, 6 + odd), large = Make(format, 10 + odd, 34 + odd);
+    const InterpType other = format == PIX_FMT_GRAY16 ? INTERP_BILINEAR : INTERP_AREA;
+    return run(Make(format, 6 + odd, 22 + odd), small, INTERP_BILINEAR) |
+           run(Make(format, 6 + odd, 22 + odd), large, other);
+  });
+  ForKeys(engine.crop, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 4 + odd, 18 + odd, 0);
+    const int status = run(Make(format, 6 + odd, 22 + odd), out, 4, 2);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status;
+  });
+  ForKeys(engine.rotate, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 22 + odd, 6 + odd, 0);
+    const int status = run(Make(format, 6 + odd, 22 + odd), out, 90);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status | run(Make(format, 6 + odd, 22 + odd), out, 270);
+  });
+  ForKeys(engine.flip, [&](auto run, PixelFormat format, int odd) {
+    IMat image = Make(format, 6 + odd, 22 + odd);
+    return run(image, image, true) | run(image, image, false);
+  });
+  const auto warp = [&](BorderMode border) {
+    return [&, border](auto run, FormatPair key, int odd) {
+      IMat out = Make(key.second, 6 + odd, 22 + odd);
+      return run(Make(key.first, 6 + odd, 22 + odd), out, shrink, INTERP_BILINEAR, border, Scalar{});
+    };
+  };
+  ForKeys(engine.warp_affine, warp(BORDER_CONSTANT));
+  ForKeys(engine.warp_perspective, warp(BORDER_REPLICATE));
+  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 6 + odd, 22 + odd);
+    return run(Make(format, 6 + odd, 22 + odd), out, 5, 0.f, BORDER_DEFAULT);
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(Engines, AllEngines,
+                         testing::Values(&FastcvCpuEngine(), &InternalCpuEngine(), &VrkcvCpuEngine()),
+                         [](const auto& info) { return info.param->name; });
+
+TEST(PortableEngine, DecodesVideoLevels) {
+  const Use portable(&Context::engine_cvt, VrkcvCpuEngine());
+  const auto bgr =
+      Values<uint8_t>(CvtColor(Image<uint8_t>(PIX_FMT_NV21, 2, 2, {100, 100, 100, 100, 200, 90}), PIX_FMT_BGR24));
+  EXPECT_THAT(std::vector<uint8_t>(bgr.begin(), bgr.begin() + 3), ElementsAre(21, 53, 212));
+}
+
+TEST(PortableEngine, Remaps) {
+  const Use portable(&Context::engine_remap, VrkcvCpuEngine());
+  const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 2, 3, {10, 20, 30, 40, 50, 60});
+  IMat columns(DEV_CPU, {1, 3}, ELEMENT_TYPE_FLOAT), rows(DEV_CPU, {1, 3}, ELEMENT_TYPE_FLOAT);
+  const float x[] = {2, 0.5f, 9}, y[] = {1, 0, 0};
+  std::copy(std::begin(x), std::end(x), columns.Data<float>());
+  std::copy(std::begin(y), std::end(y), rows.Data<float>());
+  const auto remap = [&](InterpType interp) {
+    return Values<uint8_t>(Remap(gray, columns, rows, interp, BORDER_CONSTANT, {7.9, 200}));
+  };
+  EXPECT_THAT(remap(INTERP_BILINEAR), ElementsAre(60, 15, 7));
+  EXPECT_THAT(remap(INTERP_NEAREST_POINT), ElementsAre(60, testing::AnyOf(10, 20), 7));
+  EXPECT_THROW(remap(INTERP_AREA), base::ImageError);
+  EXPECT_THROW(Remap(gray, columns, IMat(DEV_CPU, {1, 2}, ELEMENT_TYPE_FLOAT), INTERP_BILINEAR, BORDER_CONSTANT, {}),
+               base::ImageError);
+
+  const IMat tensor(DEV_CPU, {1, 2, 3, 2}, ELEMENT_TYPE_FLOAT);
+  std::fill_n(tensor.Data<float>(), 12, 0.5f);
+  const IMat out = Remap(tensor, columns, rows, INTERP_BILINEAR, BORDER_REPLICATE, {});
+  EXPECT_EQ(out.Dims(), (DimArray{1, 1, 3, 2}));
+  EXPECT_THAT(Values<float>(out), testing::Each(0.5f));
+}
+
+TEST(PortableEngine, NormalizesEveryChannel) {
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 1, 2, {130, 68, 10, 128, 64, 0});
+  const Use normalize(&Context::engine_normalize, VrkcvCpuEngine());
+  EXPECT_THAT(Values<float>(Normalize(bgr, {128, 64, 0, 0}, {2, 4, 1, 1})),
+              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 10, 0, 0, 0}));
+  const Use standardize(&Context::engine_zscore_normalize, VrkcvCpuEngine());
+  EXPECT_THAT(Values<float>(ZscoreNormalize(bgr)),
+              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 1, -1, -1, -1}));
+  EXPECT_THROW(Normalize(Image<uint8_t>(PIX_FMT_BGRP24, 1, 1, {1, 2, 3}), {}, {}), base::ImageError);
+}
+
+TEST(PortableEngine, WarpsAsItsBorderSays) {
+  const Use portable(&Context::engine_warp_perspective, VrkcvCpuEngine());
+  const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 1, 3, {10, 20, 30});
+  const Matrix3x3 shift{{{1, 0, 1}, {0, 1, 0}, {0, 0, 1}}};
+  const auto warp = [&](BorderMode mode) {
+    return Values<float>(
+        WarpPerspective(gray, shift, {3, 1}, PIX_FMT_GRAYF32, INTERP_NEAREST_POINT, mode, {300, 0, 0, 0}));
+  };
+  EXPECT_THAT(warp(BORDER_CONSTANT), ElementsAre(20, 30, 44));
+  EXPECT_THAT(warp(BORDER_REPLICATE), ElementsAre(20, 30, 30));
+  EXPECT_THROW(warp(BORDER_MAX), base::ImageError);
+  EXPECT_THROW(warp(static_cast<BorderMode>(7)), base::ImageError);
+}
+
+TEST(PortableEngine, ConvertsHalfFloats) {
+  IMat floats(DEV_CPU, {2, 3}, ELEMENT_TYPE_FLOAT);
+  const float values[] = {1, -2, 0.5f, 65504, 0, 3};
+  std::copy(std::begin(values), std::end(values), floats.Data<float>());
+  const Use portable(&Context::engine_cvt_type, VrkcvCpuEngine());
+  const IMat half = ConvertType(floats, ELEMENT_TYPE_FLOAT16);
+  EXPECT_THAT(Values<uint16_t>(half), ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF, 0, 0x4200));
+  EXPECT_EQ(Values<float>(ConvertType(half, ELEMENT_TYPE_FLOAT)), Values<float>(floats));
+}
+
+TEST(InternalEngine, WeighsGrayInFourteenBits) {
+  const std::vector<uint8_t> rgb{255, 255, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128};
+  EXPECT_THAT(Values<uint8_t>(CvtColor(Image(PIX_FMT_RGB24, 2, 3, rgb), PIX_FMT_GRAY8)),
+              ElementsAre(255, 0, 76, 150, 29, 128));
+  const Use internal(&Context::engine_cvt, InternalCpuEngine());
+  EXPECT_THAT(Values<uint8_t>(CvtColor(Image<uint8_t>(PIX_FMT_GRAY8, 1, 2, {7, 9}), PIX_FMT_BGRA)),
+              ElementsAre(7, 7, 7, 255, 9, 9, 9, 255));
+  EXPECT_THROW(CvtColor(Image<uint8_t>(PIX_FMT_RGB565, 1, 1, {0, 0}), PIX_FMT_BGR24), base::ImageError);
+}
+
+TEST(InternalEngine, EncodesChromaFromTheMean) {
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 2, 2, {255, 0, 0, 0, 0, 0, 0, 0, 0, 255, 0, 0});
+  const Use internal(&Context::engine_cvt, InternalCpuEngine());
+  // Blue 127: 112 * 127 and -26 * 127, in 256ths, around 128.
+  EXPECT_THAT(Values<uint8_t>(CvtColor(bgr, PIX_FMT_NV12)), ElementsAre(29, 0, 0, 29, 184, 115));
+  EXPECT_THAT(Values<uint8_t>(CvtColor(bgr, PIX_FMT_NV21)), ElementsAre(29, 0, 0, 29, 115, 184));
+}
+
+TEST(InternalEngine, ResizesGray16WithoutAShift) {
+  std::vector<uint16_t> values;
+  for (uint16_t i = 0; i < 16; ++i) values.push_back(1000 * i);
+  const IMat gray = Image(PIX_FMT_GRAY16, 4, 4, values);
+  EXPECT_THAT(Values<uint16_t>(Resize(gray, 2, 2, INTERP_BILINEAR)), ElementsAre(0, 2000, 8000, 10000));
+  EXPECT_THAT(Values<uint16_t>(Resize(gray, 4, 2, INTERP_BILINEAR)),
+              ElementsAre(0, 1000, 2000, 32767, 8000, 9000, 10000, 32767));  // the last column has no neighbour
+  EXPECT_THROW(Resize(gray, 2, 2, INTERP_AREA), base::ImageError);
+}
+
+TEST(InternalEngine, WarpsWithABorderOfLowBytes) {
+  const IMat pixel = Image<uint8_t>(PIX_FMT_RGBA, 1, 1, {1, 2, 3, 4});
+  const Matrix3x3 away{{{1, 0, 9}, {0, 1, 9}, {0, 0, 1}}};
+  const Use internal(&Context::engine_warp_perspective, InternalCpuEngine());
+  const auto warp = [&](BorderMode mode) {
+    return Values<uint8_t>(
+        WarpPerspective(pixel, away, {1, 1}, PIX_FMT_RGBA, INTERP_BILINEAR, mode, {300.0, -5.0, 7.9, 0}));
+  };
+  EXPECT_THAT(warp(BORDER_CONSTANT), ElementsAre(44, 0, 7, 0));
+  EXPECT_THAT(warp(BORDER_REPLICATE), ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(warp(BORDER_TRANSPARENT), ElementsAre(0, 0, 0, 0));
+  EXPECT_THROW(WarpPerspective(pixel, away, {1, 1}, PIX_FMT_RGBA, INTERP_AREA, BORDER_CONSTANT, {}), base::ImageError);
+
+  const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 2, 2, {10, 20, 30, 40});
+  EXPECT_THAT(Values<float>(WarpAffine(gray, {{{1, 0, 0.5f}, {0, 1, 0}, {0, 0, 1}}}, {2, 1}, PIX_FMT_GRAYF32,
+                                       INTERP_BILINEAR, BORDER_CONSTANT, {7.5})),
+              ElementsAre(15, 7.5f));
+}
+
+TEST(FastEngine, ResizesRgb565ThroughColours) {
+  const IMat red = Image<uint8_t>(PIX_FMT_RGB565, 2, 2, {0xF8, 0, 0xF8, 0, 0xF8, 0, 0xF8, 0});
+  EXPECT_THAT(Values<uint8_t>(Resize(red, 1, 1, INTERP_BILINEAR)), ElementsAre(0xF8, 0));
+  EXPECT_THAT(Values<uint8_t>(Resize(red, 1, 1, INTERP_AREA)), ElementsAre(0xF8, 0));
+}
+
+TEST(FastEngine, WarpsWithBothBorders) {
+  const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 2, 4, {10, 20, 30, 40, 50, 60, 70, 80});
+  const Matrix3x3 shift{{{1, 0, 0.5f}, {0, 1, 0}, {0, 0, 1}}};
+  const auto warp = [&](PixelFormat format, BorderMode mode, InterpType interp = INTERP_BILINEAR) {
+    return WarpPerspective(gray, shift, {4, 2}, format, interp, mode, {127, 0, 0, 0});
+  };
+  EXPECT_THAT(Values<uint8_t>(warp(PIX_FMT_GRAY8, BORDER_REPLICATE)), ElementsAre(15, 25, 35, 40, 55, 65, 75, 80));
+  EXPECT_THAT(Values<uint8_t>(warp(PIX_FMT_GRAY8, BORDER_CONSTANT)), ElementsAre(15, 25, 35, 84, 55, 65, 75, 104));
+  EXPECT_THAT(Values<float>(warp(PIX_FMT_GRAYF32, BORDER_CONSTANT)),
+              ElementsAre(15, 25, 35, 83.5f, 55, 65, 75, 103.5f));
+  EXPECT_THROW(warp(PIX_FMT_GRAY8, BORDER_REFLECT_101), base::ImageError);
+  EXPECT_THROW(warp(PIX_FMT_GRAY8, BORDER_REPLICATE, INTERP_AREA), base::ImageError);
+  EXPECT_THAT(Values<uint8_t>(WarpAffine(gray, shift, {4, 2}, PIX_FMT_GRAY8, INTERP_BILINEAR, BORDER_CONSTANT, {})),
+              ElementsAre(15, 25, 35, 20, 55, 65, 75, 40));
+}
+
+TEST(FastEngine, BlursWithAReflectedBorder) {
+  EXPECT_THAT(Values<uint8_t>(GaussianBlur(Image<uint8_t>(PIX_FMT_GRAY8, 1, 2, {10, 20}), 9, 0)), ElementsAre(15, 15));
+}
+
+TEST(FastEngine, SplitsAndMergesPlanes) {
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 1, 2, {1, 2, 3, 4, 5, 6});
+  const IMat planes = CvtColor(bgr, PIX_FMT_BGRP24);
+  EXPECT_THAT(Values<uint8_t>(planes), ElementsAre(1, 4, 2, 5, 3, 6));
+  EXPECT_EQ(Values<uint8_t>(CvtColor(planes, PIX_FMT_BGR24)), Values<uint8_t>(bgr));
+}
+
+}  // namespace
+}  // namespace sdk_cv

@@ -1,0 +1,103 @@
+#include "image/sdk_cv/imat.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "base/check.h"
+#include "image/sdk_cv/engine.h"
+
+namespace sdk_cv {
+namespace {
+
+std::vector<uint8_t> Counting(size_t size) {
+  std::vector<uint8_t> bytes(size);
+  std::iota(bytes.begin(), bytes.end(), 0);
+  return bytes;
+}
+
+TEST(IMat, TakesItsShapeFromTheFormat) {
+  struct {
+    PixelFormat format;
+    DimArray dims, steps;
+    ElementType element;
+  } const kCases[] = {
+      {PIX_FMT_BGR24, {2, 4, 6, 3}, {72, 18, 3, 1}, ELEMENT_TYPE_UINT8},
+      {PIX_FMT_RGB565, {2, 4, 6, 1}, {48, 12, 2, 2}, ELEMENT_TYPE_UINT16},
+      {PIX_FMT_UYVY, {2, 4, 6, 1}, {48, 12, 2, 2}, ELEMENT_TYPE_UINT16},
+      {PIX_FMT_RGBPF, {2, 3, 4, 6}, {288, 96, 24, 4}, ELEMENT_TYPE_FLOAT},
+      {PIX_FMT_NV12, {2, 6, 6, 1}, {36, 6, 1, 1}, ELEMENT_TYPE_UINT8},
+  };
+  for (const auto& c : kCases) {
+    const IMat image(DEV_DEFAULT, 2, 4, 6, c.format);
+    EXPECT_EQ(image.Dims(), c.dims) << c.format;
+    EXPECT_EQ(image.Steps(), c.steps) << c.format;
+    EXPECT_EQ(image.ElemType(), c.element) << c.format;
+    EXPECT_EQ(image.Device(), DEV_CPU);
+    EXPECT_TRUE(image.Contiguous());
+  }
+}
+
+TEST(IMat, RefusesWhatCannotBeAnImage) {
+  uint8_t pixel = 0;
+  EXPECT_THROW(IMat(DEV_CPU, 1, 4, 4, PIX_FMT_NONE), std::invalid_argument);
+  EXPECT_THROW(IMat(DEV_CPU, 1, 5, 4, PIX_FMT_NV21), std::invalid_argument);
+  EXPECT_THROW(IMat(DEV_CPU, 1, 4, -4, PIX_FMT_GRAY8), base::ImageError);
+  EXPECT_THROW(IMat(DEV_CPU, 0, 4, 4, PIX_FMT_GRAY8), base::ImageError);
+  EXPECT_THROW(IMat(DEV_CPU, 1, 4, 4, PIX_FMT_GRAY8, static_cast<void*>(nullptr)), base::ImageError);
+  EXPECT_THROW(IMat(DEV_DEFAULT, 1, 1, 1, PIX_FMT_GRAY8, &pixel), base::ImageError);
+  EXPECT_THROW(IMat(DEV_CUDA, 1, 1, 1, PIX_FMT_GRAY8, &pixel), base::ImageError);
+  EXPECT_THROW(IMat(DEV_CPU, {3}, ELEMENT_TYPE_FLOAT), base::ImageError);
+  EXPECT_THROW(IMat(DEV_CPU, 1, 50000, 50000, PIX_FMT_GRAY8), std::bad_alloc);
+}
+
+TEST(IMat, CopiesBetweenLayouts) {
+  std::vector<uint8_t> padded = Counting(2 * 3 * 8);  // two images of 3 rows, 5 bytes of 8 used
+  const IMat in(DEV_CPU, 2, 3, 5, PIX_FMT_GRAY8, padded.data(), {24, 8, 1, 1});
+  EXPECT_FALSE(in.Contiguous());
+
+  const IMat dense = in.To(DEV_CPU);
+  EXPECT_EQ(dense.ByteSize(), 30u);
+  for (int i = 0; i < 2; ++i) {
+    for (int y = 0; y < 3; ++y) {
+      for (int x = 0; x < 5; ++x) EXPECT_EQ(dense.Data(i)[5 * y + x], 24 * i + 8 * y + x);
+    }
+  }
+
+  std::vector<uint8_t> first(24, 0xEE), second(24, 0xEE);
+  IMat separate(DEV_CPU, 3, 5, PIX_FMT_GRAY8, {first.data(), second.data()}, {}, {24, 8, 1, 1});
+  dense.CopyTo(separate);
+  EXPECT_EQ(second[8], 32);
+  EXPECT_EQ(second[13], 0xEE);  // the gap of a row
+  in.CopyTo(separate);          // equal steps: with the gaps
+  EXPECT_EQ(second[13], 37);
+
+  IMat other(DEV_CPU, 2, 3, 4, PIX_FMT_GRAY8);
+  EXPECT_THROW(in.CopyTo(other), base::ImageError);
+}
+
+TEST(IMat, ViewsShareTheirPixels) {
+  std::vector<uint8_t> bytes = Counting(2 * 60);
+  IMat image(DEV_CPU, 2, 4, 5, PIX_FMT_BGR24, bytes.data());
+  const IMat part = image.Region({1, 1, 1, 0}, {1, 2, 2, 3});
+  EXPECT_EQ(part.Data(), bytes.data() + 60 + 18);
+  EXPECT_FALSE(part.Contiguous());
+  const IMat copy = part.To(DEV_CPU);
+  EXPECT_EQ(copy.Data()[6], 60 + 33);
+  EXPECT_EQ(image.GetImage(1).Data(), bytes.data() + 60);
+  EXPECT_THROW(image.GetImage(2), base::ImageError);
+  EXPECT_THROW(image.Region({0, 3, 0, 0}, {1, 2, 5, 3}), base::ImageError);
+}
+
+TEST(DeviceFactory, KeepsTheCreatorOfHigherPriority) {
+  DeviceFactory& factory = DeviceFactory::Instance();
+  EXPECT_NE(factory.Create(DEV_CPU), factory.Create(DEV_CPU));
+  const auto create = [] { return new DeviceContextCPU; };
+  EXPECT_DEATH(factory.registerDeviceCreator(DEV_CPU, create, "other", 10),
+               "registerDeviceCreator failed : DEV_CPU other");
+  EXPECT_DEATH(factory.Create(DEV_CUDA), "device not found : DEV_CUDA");
+  EXPECT_EQ(DeviceFactory::DeviceName(DEV_DEFAULT), "DEV_UNKNOW");
+}
+
+}  // namespace
+}  // namespace sdk_cv

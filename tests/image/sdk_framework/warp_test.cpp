@@ -1,0 +1,160 @@
+#include "image/sdk_framework/warp.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "base/check.h"
+#include "image/imgcore/test_image.h"
+
+namespace {
+
+using namespace imgbase;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::Pointwise;
+
+constexpr float kIdentity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+// A view of a test image. The buffer ends with the gap of the last row, which is cleared as well.
+template <class T, class Value>
+CImageRef<T> View(TestImage<Value>& image) {
+  image.values.resize(size_t(image.height) * image.stride);
+  return {image.data(), image.width, image.height, static_cast<int>(image.stride * sizeof(Value))};
+}
+
+// One pixel from its definition, in double precision.
+template <class Value>
+double Sample(const TestImage<Value>& in, double x, double y, int c, int mode, double border) {
+  const double left = std::trunc(x), top = std::trunc(y), right = x - left, lower = y - top;
+  if (!(left >= 0 && left + 1 < in.width && top >= 0 && top + 1 < in.height) && mode != kWarpReplicate) return border;
+  const auto at = [&](double column, double row) -> double {
+    return in.At(static_cast<int>(std::clamp(column, 0.0, in.width - 1.0)),
+                 static_cast<int>(std::clamp(row, 0.0, in.height - 1.0)), c);
+  };
+  return (at(left, top) * (1 - right) + at(left + 1, top) * right) * (1 - lower) +
+         (at(left, top + 1) * (1 - right) + at(left + 1, top + 1) * right) * lower;
+}
+
+template <class Tin, class Tout, class In, class Out>
+void SweepBilinear(double largest, double border) {
+  constexpr int kIn = sizeof(Tin) / sizeof(In);
+  const float m[9] = {0.9f, -0.35f, 4, 0.3f, 0.8f, -3, 0.001f, 0.002f, 1.1f};
+  for (int width : {1, 3, 30, 33, 70})
+    for (int mode : {0, 1, 2}) {
+      SCOPED_TRACE(testing::Message() << kIn << " channels, width " << width << ", mode " << mode);
+      TestImage<In> in(21, 40, kIn, 2);
+      TestImage<Out> out(35, width, kIn, 3);
+      in.FillRandomly();
+      auto dst = View<Tout>(out);
+      WarpPerspectiveBilinear(View<Tin>(in), dst, m, mode);
+      for (int y = 0; y < out.height; ++y) {
+        for (int x = 0; x < width; ++x) {
+          const double w = m[6] * x + m[7] * y + m[8];
+          const double at_x = (m[0] * x + m[1] * y + m[2]) / w, at_y = (m[3] * x + m[4] * y + m[5]) / w;
+          if (std::abs(at_x - std::round(at_x)) < 1e-4 || std::abs(at_y - std::round(at_y)) < 1e-4) continue;
+          for (int c = 0; c < kIn; ++c) {
+            const double outside = mode != 1 ? 0 : c == 3 ? 255 : border;
+            const double value = std::clamp(Sample(in, at_x, at_y, c, mode, outside), 0.0, largest);
+            ASSERT_NEAR(out.At(x, y, c), value, sizeof(Tout) <= 2 ? 1.02 : 0.52) << x << "," << y;
+          }
+        }
+        for (int i = width * kIn; i < out.stride; ++i) ASSERT_EQ(out.values[y * out.stride + i], 0);
+      }
+    }
+}
+
+TEST(Warp, SamplesWhereTheMatrixSays) {
+  SweepBilinear<uint8_t, uint8_t, uint8_t, uint8_t>(255, 127);
+  SweepBilinear<Pixel_BGR_888, Pixel_BGR_888, uint8_t, uint8_t>(255, 127);
+  SweepBilinear<Pixel_RGBA_8888, Pixel_RGBA_8888, uint8_t, uint8_t>(255, 127);
+  SweepBilinear<uint16_t, uint16_t, uint16_t, uint16_t>(65535, 0);
+}
+
+template <class T, int C>
+std::vector<uint8_t> Shifted(std::vector<uint8_t> row, float shift, int mode = kWarpConstant) {
+  TestImage<uint8_t> in(2, static_cast<int>(row.size()), C), out(2, in.width, C);
+  in.Fill([&](int x, int, int) { return row[x]; });
+  const float m[9] = {1, 0, shift, 0, 1, 0, 0, 0, 1};
+  auto dst = View<T>(out);
+  WarpPerspectiveBilinear(View<T>(in), dst, m, mode);
+  std::vector<uint8_t> first;
+  for (int x = 0; x < in.width; ++x) first.push_back(out.At(x, 0, 0));
+  return first;
+}
+
+TEST(Warp, RoundsColourAndCutsGray) {
+  EXPECT_THAT((Shifted<Pixel_BGR_888, 3>({10, 11, 12}, 0.5f)), ElementsAre(11, 12, 127));
+  EXPECT_THAT((Shifted<Pixel_BGRA_8888, 4>({10, 11, 12}, 0.5f)), ElementsAre(11, 12, 127));
+  EXPECT_THAT((Shifted<uint8_t, 1>({10, 11, 12}, 0.5f)), ElementsAre(10, 11, 127));
+  // Before the first pixel the line through the first two goes on, within the range of a byte.
+  EXPECT_THAT((Shifted<Pixel_BGR_888, 3>({100, 120, 0}, -0.5f)), ElementsAre(90, 110, 60));
+  EXPECT_THAT((Shifted<Pixel_BGR_888, 3>({255, 0, 0}, -0.5f)), ElementsAre(255, 128, 0));
+  EXPECT_THAT((Shifted<uint8_t, 1>({0, 255, 0}, -0.5f)), ElementsAre(0, 127, 127));
+  EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, 0)), ElementsAre(1, 2, 127));
+  EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, 0, kWarpZero)), ElementsAre(1, 2, 0));
+  EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, 0, kWarpReplicate)), ElementsAre(1, 2, 3));
+  for (float nowhere : {NAN, INFINITY, -INFINITY, 1e30f})
+    EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, nowhere)), ElementsAre(127, 127, 127)) << nowhere;
+}
+
+TEST(Warp, FloatsFromBytesKeepTheBorderValue) {
+  TestImage<uint8_t> in(2, 10);
+  TestImage<float> out(2, 10);
+  in.Fill([](int x, int, int) { return x; });
+  auto dst = View<float>(out);
+  const float border = 300.5f;
+  WarpPerspectiveBilinear(View<uint8_t>(in), dst, kIdentity, kWarpConstant, &border);
+  EXPECT_EQ(out.At(8, 0), 8);
+  EXPECT_EQ(out.At(9, 0), 300.5f);
+  EXPECT_EQ(out.At(7, 1), 44);  // whole groups of eight columns get a byte
+  WarpPerspectiveBilinear(View<uint8_t>(in), dst, kIdentity, kWarpConstant);
+  EXPECT_EQ(out.At(9, 0), 0);
+}
+
+struct CropCase {
+  int angle;
+  bool bilinear;
+  FaceBox box;
+  std::vector<uint8_t> out;
+};
+
+TEST(Warp, CropsAndTurnsFaces) {
+  // 10 * row + column
+  const CropCase cases[] = {
+      {0, false, {1, 1, 3, 3}, {11, 12, 13, 21, 22, 23, 31, 32, 33}},
+      {0, false, {0, 0, 6, 6}, {0, 2, 4, 20, 22, 24, 40, 42, 44}},
+      {90, false, {1, 1, 3, 3}, {41, 31, 21, 42, 32, 22, 43, 33, 23}},
+      {180, false, {1, 1, 3, 3}, {44, 43, 42, 34, 33, 32, 24, 23, 22}},
+      {270, false, {1, 1, 3, 3}, {14, 24, 34, 13, 23, 33, 12, 22, 32}},
+      {0, true, {2, 2, 3, 3}, {22, 23, 24, 32, 33, 34, 42, 43, 44}},
+      {0, true, {4, 4, 3, 3}, {44, 127, 127, 127, 127, 127, 127, 127, 127}},
+      {0, false, {2, 2, 0, -5}, {22, 22, 23, 22, 22, 23, 32, 32, 33}},
+      {0, false, {INT32_MAX, INT32_MIN, INT32_MAX, INT32_MAX}, std::vector<uint8_t>(9, 127)},
+  };
+  TestImage<uint8_t> in(6, 6, 1, 2);
+  in.Fill([](int x, int y, int) { return 10 * y + x; });
+  for (const auto& [angle, bilinear, box, expected] : cases) {
+    TestImage<uint8_t> out(3, 3);
+    auto dst = View<uint8_t>(out);
+    CropTransformPair transform;
+    WarpCropRect(View<uint8_t>(in), dst, box, bilinear, &transform, angle);
+    EXPECT_THAT(out.values, ElementsAreArray(expected)) << angle << " box " << box.left;
+    std::vector<Point_<float>> points = {{1, 2}}, back;
+    TransformPoints(transform.crop_to_image, points, back);
+    TransformPoints(transform.image_to_crop, back, back);
+    if (box.width < INT32_MAX) {
+      EXPECT_NEAR(back[0].x, 1, 1e-4);
+    }
+  }
+  CImageRef<uint8_t> nothing;
+  EXPECT_THROW(WarpCropRect(View<uint8_t>(in), nothing, FaceBox{}, true, nullptr, 0), base::ImageError);
+  EXPECT_THROW(WarpCropRect(nothing, nothing, FaceBox{}, true, nullptr, 0), base::ImageError);
+  TestImage<uint8_t> out(3, 3);
+  auto dst = View<uint8_t>(out);
+  EXPECT_THROW(WarpCropRect(View<uint8_t>(in), dst, FaceBox{}, true, nullptr, 45), base::ImageError);
+}
+
+}  // namespace

@@ -1,0 +1,890 @@
+// Every kernel type as a network of one kernel, against plain loops over N, C, H, W.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <functional>
+#include <numeric>
+#include <set>
+#include <span>
+#include <sstream>
+
+#include "base/allocations.h"
+#include "network/runtime/container.h"
+#include "network/runtime/kernel.h"
+#include "network/runtime/registry.h"
+#include "network/runtime/test_network.h"
+
+namespace vrk {
+namespace {
+
+struct Plain {
+  std::array<int, 4> dims;
+  std::vector<float> values;
+
+  int Offset(int n, int c, int y, int x) const { return ((n * dims[1] + c) * dims[2] + y) * dims[3] + x; }
+  float operator()(int n, int c, int y, int x) const { return values[Offset(n, c, y, x)]; }
+  bool Inside(int y, int x) const { return y >= 0 && y < dims[2] && x >= 0 && x < dims[3]; }
+};
+
+template <class F>
+Plain Make(std::array<int, 4> dims, F value) {
+  Plain made{dims, {}};
+  for (int n = 0; n < dims[0]; ++n)
+    for (int c = 0; c < dims[1]; ++c)
+      for (int y = 0; y < dims[2]; ++y)
+        for (int x = 0; x < dims[3]; ++x) made.values.push_back(value(n, c, y, x));
+  return made;
+}
+
+using In = const std::vector<Plain>&;
+using Reference = std::function<Plain(In)>;
+
+// Element by element.
+template <class F>
+Reference Map(F f) {
+  return [f](In in) { return Make(in[0].dims, [&](auto... at) { return f(in[0](at...)); }); };
+}
+template <class F>
+Reference MapPairs(F f) {
+  return [f](In in) {
+    std::array<int, 4> dims;
+    for (int i = 0; i < 4; ++i) dims[i] = std::max(in[0].dims[i], in[1].dims[i]);
+    return Make(dims, [&](int n, int c, int y, int x) {
+      const auto at = [&](const Plain& p) {
+        const auto& d = p.dims;
+        return p(std::min(n, d[0] - 1), std::min(c, d[1] - 1), std::min(y, d[2] - 1), std::min(x, d[3] - 1));
+      };
+      return f(at(in[0]), at(in[1]));
+    });
+  };
+}
+
+enum PoolKind { kMax, kExclude, kInclude };
+Reference Pool(PoolKind kind, int window, int stride, int pad, int out_h, int out_w) {
+  return [=](In in) {
+    const auto [n, c, h, w] = in[0].dims;
+    return Make({n, c, out_h, out_w}, [&, h = h, w = w](int n, int c, int y, int x) {
+      float most = -INFINITY, sum = 0;
+      int inside = 0, padded = 0;
+      for (int i = y * stride - pad; i < y * stride - pad + window; ++i)
+        for (int j = x * stride - pad; j < x * stride - pad + window; ++j) {
+          padded += i < h + pad && j < w + pad;
+          if (!in[0].Inside(i, j)) continue;
+          ++inside;
+          sum += in[0](n, c, i, j);
+          most = std::max(most, in[0](n, c, i, j));
+        }
+      return kind == kMax ? most : sum / (kind == kInclude ? padded : inside);
+    });
+  };
+}
+
+Reference Interp(bool corners, int out_h, int out_w) {
+  return [=](In in) {
+    const auto [n, c, h, w] = in[0].dims;
+    return Make({n, c, out_h, out_w}, [&, h = h, w = w](int n, int c, int y, int x) {
+      const auto locate = [&](int i, int from, int to) {
+        const double at = corners ? i * (from - 1.0) / (to - 1.0) : (i + 0.5) * from / to - 0.5;
+        return std::clamp(at, 0.0, from - 1.0);
+      };
+      const double at_y = locate(y, h, out_h), at_x = locate(x, w, out_w);
+      const int top = at_y, left = at_x, bottom = std::min(top + 1, h - 1), right = std::min(left + 1, w - 1);
+      const double v = at_y - top, u = at_x - left;
+      return (1 - v) * ((1 - u) * in[0](n, c, top, left) + u * in[0](n, c, top, right)) +
+             v * ((1 - u) * in[0](n, c, bottom, left) + u * in[0](n, c, bottom, right));
+    });
+  };
+}
+
+Reference Correlate(int groups) {
+  return [=](In in) {
+    const Plain &t = in[0], &map = in[1];
+    const int each = map.dims[0] / t.dims[0], m = t.dims[1] / map.dims[1], depth = map.dims[1] / groups;
+    return Make({map.dims[0], m * groups, map.dims[2] - t.dims[2] + 1, map.dims[3] - t.dims[3] + 1},
+                [&](int n, int j, int y, int x) {
+                  float sum = 0;
+                  for (int c = 0; c < depth; ++c)
+                    for (int i = 0; i < t.dims[2]; ++i)
+                      for (int k = 0; k < t.dims[3]; ++k)
+                        sum += t(n / each, j * depth + c, i, k) * map(n, j / m * depth + c, y + i, x + k);
+                  return sum;
+                });
+  };
+}
+
+// out(n, c, y, x) = in[input](source(n, c, y, x)).
+template <class Source>
+Reference Move(std::array<int, 4> dims, Source source) {
+  return [=](In in) { return Make(dims, [&](auto... at) { return std::apply(in[0], source(at...)); }); };
+}
+
+// The values of all positions whose coordinates agree with (n, c, y, x) on the axes that are not reduced.
+std::vector<float> Group(const Plain& in, const char* reduced, int n, int c, int y, int x) {
+  std::vector<float> values;
+  Make(in.dims, [&](int i, int j, int k, int l) {
+    const bool in_group = (reduced[0] == '1' || i == n) && (reduced[1] == '1' || j == c) &&
+                          (reduced[2] == '1' || k == y) && (reduced[3] == '1' || l == x);
+    if (in_group) values.push_back(in(i, j, k, l));
+    return 0.f;
+  });
+  return values;
+}
+struct Moments {
+  double mean = 0, squares = 0;  // of the distances to the mean
+  explicit Moments(const std::vector<float>& values) {
+    for (float v : values) mean += v / static_cast<double>(values.size());
+    for (float v : values) squares += (v - mean) * (v - mean);
+  }
+};
+template <class F>  // f(values of a group): one output
+Reference Reduce(const char* reduced, F f) {
+  return [=](In in) {
+    std::array<int, 4> dims = in[0].dims;
+    for (int i = 0; i < 4; ++i)
+      if (reduced[i] == '1') dims[i] = 1;
+    return Make(dims, [&](auto... at) -> float { return f(Group(in[0], reduced, at...)); });
+  };
+}
+template <class F>  // f(value, values of its group)
+Reference Relate(const char* reduced, F f) {
+  return [=](In in) {
+    return Make(in[0].dims, [&](auto... at) -> float { return f(in[0](at...), Group(in[0], reduced, at...)); });
+  };
+}
+Reference Fold(const char* reduced, float start, float (*f)(float, float)) {
+  return Reduce(reduced, [=](const std::vector<float>& v) { return std::accumulate(v.begin(), v.end(), start, f); });
+}
+
+double Softmax(float x, const std::vector<float>& group) {
+  double sum = 0;
+  for (float v : group) sum += std::exp(v);
+  return std::exp(x) / sum;
+}
+double Length(const std::vector<float>& group) {
+  return std::sqrt(std::inner_product(group.begin(), group.end(), group.begin(), 0.0));
+}
+
+// The value between four pixels; pixels outside are 0.
+double Between(const Plain& in, int n, int c, double y, double x) {
+  const int top = std::floor(y), left = std::floor(x);
+  double sum = 0;
+  for (int i = top; i <= top + 1; ++i)
+    for (int j = left; j <= left + 1; ++j)
+      if (in.Inside(i, j)) sum += in(n, c, i, j) * (1 - std::abs(y - i)) * (1 - std::abs(x - j));
+  return sum;
+}
+
+const std::vector<float> kNumbers = [] {  // for weights
+  std::vector<float> values(2000);
+  uint32_t x = 7;
+  for (float& value : values) value = static_cast<float>((x = x * 1664525 + 1013904223) >> 20) / 4096 - 0.5f;
+  return values;
+}();
+
+// `outputs` along an axis; the slope below zero: 1, 0.5, or (prelu) that of the output.
+Reference FullyConnected(int outputs, int axis, float slope = 1, bool prelu = false) {
+  return [=](In in) {
+    std::array<int, 4> dims{in[0].dims[0], 1, 1, 1};
+    dims[axis] = outputs;
+    return Make(dims, [&](int n, int c, int y, int x) {
+      const int o = c + y + x, inputs = in[0].values.size() / in[0].dims[0];
+      float sum = kNumbers[o];
+      for (int i = 0; i < inputs; ++i) sum += kNumbers[o * inputs + i] * in[0].values[n * inputs + i];
+      return sum > 0 ? sum : sum * (prelu ? kNumbers[o] : slope);
+    });
+  };
+}
+
+// A filter of `side` at stride 2 with a border of 1. `packed`: the weights stand in bands of 8 rows.
+Reference Deconvolution(int outputs, int side, int groups, bool packed, bool has_bias) {
+  return [=](In in) {
+    const auto [n, c, h, w] = in[0].dims;
+    const int size = outputs / groups, inputs = c / groups, padded = (c + 3) / 4 * 4;
+    Plain out = Make({n, outputs, (h - 1) * 2 + side - 2, (w - 1) * 2 + side - 2},
+                     [&](int, int o, int, int) { return has_bias ? kNumbers[o] : 0.f; });
+    Make({n * c * h * w, size, side, side}, [&, c = c, h = h, w = w](int from, int o, int i, int j) {
+      const int x = from % w, y = from / w % h, channel = from / w / h % c, image = from / w / h / c;
+      const int to_y = 2 * y + i - 1, to_x = 2 * x + j - 1, row = (o * side + i) * side + j;
+      if (out.Inside(to_y, to_x))
+        out.values[out.Offset(image, channel / inputs * size + o, to_y, to_x)] +=
+            in[0](image, channel, y, x) *
+            kNumbers[packed ? (row / 8 * padded + channel) * 8 + row % 8 : channel * size * side * side + row];
+      return 0.f;
+    });
+    return out;
+  };
+}
+
+Reference MatrixProduct(int mode) {
+  return [=](In in) {
+    const Plain &a = in[0], &b = in[1];
+    const int depth = a.dims[mode > 2 ? 1 : 3];
+    return Make({std::max(a.dims[0], b.dims[0]), a.dims[mode > 2 ? 3 : 1], 1, b.dims[mode % 2 ? 3 : 1]},
+                [&](int n, int row, int, int column) {
+                  const int i = std::min(n, a.dims[0] - 1), j = std::min(n, b.dims[0] - 1);
+                  float sum = 0;
+                  for (int k = 0; k < depth; ++k)
+                    sum += (mode > 2 ? a(i, k, 0, row) : a(i, row, 0, k)) *
+                           (mode % 2 ? b(j, k, 0, column) : b(j, column, 0, k));
+                  return sum;
+                });
+  };
+}
+
+// The output `part` (all hidden states, the last h, the last c) of a layer of 3 units; every array begins like
+// kNumbers. A cell is a sequence of one step and has only the last two.
+Reference Lstm(int part, int directions, bool state, bool cell) {
+  return [=](In in) {
+    constexpr int kUnits = 3;
+    const std::array<int, 4> x = in[0].dims;
+    const int steps = cell ? 1 : x[0], batch = cell ? x[0] : x[1], inputs = cell ? x[1] : x[2];
+    const std::array<int, 4> last = cell ? std::array{batch, kUnits, 1, 1} : std::array{directions, batch, kUnits, 1};
+    Plain all = Make({steps, batch, directions * kUnits, 1}, [](auto...) { return 0.f; });
+    Plain h = Make(last, [&, i = 0](auto...) mutable { return state ? in[1].values[i++] : 0; });
+    Plain c = Make(last, [&, i = 0](auto...) mutable { return state ? in[2].values[i++] : 0; });
+    for (int d = 0; d < directions; ++d)
+      for (int step = 0; step < steps; ++step) {
+        const int t = d ? steps - 1 - step : step;
+        const std::vector<float> before = h.values;
+        for (int row = 0; row < batch; ++row)
+          for (int unit = 0; unit < kUnits; ++unit) {
+            const int first = (d * batch + row) * kUnits;
+            const auto gate = [&](int k) {
+              const int r = k * kUnits + unit;
+              double sum = 2 * kNumbers[r];  // both biases
+              for (int i = 0; i < inputs; ++i)
+                sum += kNumbers[r * inputs + i] * in[0].values[(t * batch + row) * inputs + i];
+              for (int i = 0; i < kUnits; ++i) sum += kNumbers[r * kUnits + i] * before[first + i];
+              return sum;
+            };
+            const auto sigmoid = [](double v) { return 1 / (1 + std::exp(-v)); };
+            float& memory = c.values[first + unit];
+            memory = memory * sigmoid(gate(1)) + sigmoid(gate(0)) * std::tanh(gate(2));
+            h.values[first + unit] = all.values[((t * batch + row) * directions + d) * kUnits + unit] =
+                std::tanh(memory) * sigmoid(gate(3));
+          }
+      }
+    return part == 0 ? all : part == 1 ? h : c;
+  };
+}
+
+struct KernelCase {
+  const char* type;
+  std::vector<std::array<int, 4>> inputs;
+  const char* words;
+  Reference reference;
+  std::vector<float> last = {};  // values of the last input, where they cannot be just any
+  const char* outputs = "out";   // their names; the one named so is looked at
+};
+
+Reference Correlate1d(int radius, bool distance) {
+  return [=](In in) {
+    const auto [n, c, h, w] = in[0].dims;  // pad 2; radius 0: displacements -2 to 2, radius 1: 0 and 1
+    return Make({n, radius ? 2 : 5, h, w}, [&, c = c](int n, int d, int y, int x) {
+      const int left = radius ? x - 1 : x, moved = radius ? d : d - 2;
+      float sum = 0;
+      for (int i = y - radius; i <= y + radius; ++i)
+        for (int j = left; j <= left + 2 * radius; ++j)
+          for (int k = 0; k < c; ++k) {
+            const float a = in[0].Inside(i, j) ? in[0](n, k, i, j) : 0,
+                        b = in[1].Inside(i, j + moved) ? in[1](n, k, i, j + moved) : 0;
+            sum += distance ? std::abs(a - b) : a * b;
+          }
+      return sum / ((2 * radius + 1) * (2 * radius + 1) * c);
+    });
+  };
+}
+
+// A region of whole pixels of image `n`, cut into bins: their maxima, or the means of a channel for each bin.
+Reference BinsOf(int n, int left, int top, int w, int h, int rows, int columns, bool maxima) {
+  return [=](In in) {
+    const int channels = maxima ? in[0].dims[1] : in[0].dims[1] / rows / columns;
+    return Make({1, channels, rows, columns}, [&](int, int c, int y, int x) {
+      float most = -99, sum = 0;
+      for (int i = top + y * h / rows; i < top + (y + 1) * h / rows; ++i)
+        for (int j = left + x * w / columns; j < left + (x + 1) * w / columns; ++j) {
+          const float v = in[0](n, maxima ? c : (c * rows + y) * columns + x, i, j);
+          most = std::max(most, v);
+          sum += v;
+        }
+      return maxima ? most : sum * rows * columns / (w * h);
+    });
+  };
+}
+
+const std::array<int, 4> kOdd{2, 5, 3, 7}, kWide{1, 8, 6, 9};
+
+const KernelCase kElements[] = {
+    {"add", {kOdd, kOdd}, "", MapPairs(std::plus<float>())},
+    {"add", {kOdd, {1, 1, 3, 1}}, "", MapPairs(std::plus<float>())},
+    {"scale",
+     {kOdd},
+     "c:five c:five 1 1 1",
+     [](In in) { return Make(kOdd, [&](int n, int c, int y, int x) { return (in[0](n, c, y, x) + 1) * (c + 1); }); }},
+    {"scale", {kOdd, {1, 5, 1, 1}}, "0 0 1 0 0", MapPairs(std::multiplies<float>())},
+    {"scale", {kOdd, {1, 1, 3, 7}}, "0 0 2 2 0", MapPairs(std::multiplies<float>())},
+    {"log", {kOdd}, "f:0 f:1 f:3", Map([](float x) { return std::log(x + 3); })},
+    {"log", {kOdd}, "f:10 f:2 f:5", Map([](float x) { return std::log10(2 * x + 5); })},
+    {"mul", {kOdd, kOdd}, "", MapPairs(std::multiplies<float>())},
+    {"mul", {{1, 5, 1, 1}, kOdd}, "", MapPairs(std::multiplies<float>())},
+    {"power", {kOdd}, "f:2 f:0.5 f:3", Map([](float x) { return (x / 2 + 3) * (x / 2 + 3); })},
+    {"prelu_shared", {kOdd}, "f:0.25", Map([](float x) { return x > 0 ? x : x / 4; })},
+    {"prelu_std",
+     {kOdd},
+     "c:five",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         const float v = in[0](n, c, y, x);
+         return v > 0 ? v : v * (c + 1);
+       });
+     }},
+    {"relu", {kOdd}, "", Map([](float x) { return std::max(x, 0.f); })},
+    {"relu6", {kOdd}, "", Map([](float x) { return std::clamp(x, 0.f, 6.f); })},
+    {"relu6", {kOdd}, "f:0.5", Map([](float x) { return x < 0 ? x / 2 : std::min(x, 6.f); })},
+    {"scales", {kOdd}, "f:2 f:1", Map([](float x) { return 2 * x + 1; })},
+    {"sigmoid", {kOdd}, "", Map([](float x) { return 1 / (1 + std::exp(-x)); })},
+    {"sqrt", {kOdd}, "", Map([](float x) { return std::sqrt(x); })},
+    {"sub", {{1, 5, 3, 7}, {2, 1, 1, 7}}, "", MapPairs(std::minus<float>())},
+    {"tanh", {kOdd}, "", Map([](float x) { return std::tanh(x); })},
+};
+
+const KernelCase kPooling[] = {
+    {"interp", {kOdd}, "6 11 0", Interp(false, 6, 11)},
+    {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(false, 2, 3)},
+    {"interp", {kOdd}, "9 4 1", Interp(true, 9, 4)},
+    {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, 2, 2, 0, 3, 4)},
+    {"pooling.max_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kMax, 3, 1, 1, 6, 9)},
+    {"pooling.max_f3s2_pooling", {kWide}, "3 3 1 1 2 2 1 0", Pool(kMax, 3, 2, 1, 4, 5)},
+    {"pooling.max_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kMax, 9, 1, 0, 1, 1)},
+    {"pooling.max_naive_pooling", {kWide}, "3 3 0 0 2 2 1 0", Pool(kMax, 3, 2, 0, 3, 4)},
+    {"pooling.mean_exclude_f2s2_pooling", {kWide}, "2 2 0 0 2 2 1 0", Pool(kExclude, 2, 2, 0, 3, 5)},
+    {"pooling.mean_exclude_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kExclude, 3, 1, 1, 6, 9)},
+    {"pooling.mean_exclude_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kExclude, 9, 1, 0, 1, 1)},
+    {"pooling.mean_exclude_naive_pooling", {kWide}, "4 4 2 2 3 3 0 0", Pool(kExclude, 4, 3, 2, 3, 4)},
+    {"pooling.mean_include_pooling", {kWide}, "4 4 2 2 3 3 1 0", Pool(kInclude, 4, 3, 2, 3, 4)},
+};
+
+const KernelCase kStatistics[] = {
+    {"groupnorm",
+     {{2, 6, 3, 4}},
+     "c:six c:six f:0.5 0 0 3",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) -> float {
+         std::vector<float> group = Group(in[0], "0011", n, c / 2 * 2, 0, 0),
+                            other = Group(in[0], "0011", n, c / 2 * 2 + 1, 0, 0);
+         group.insert(group.end(), other.begin(), other.end());
+         const Moments m(group);
+         return (in[0](n, c, y, x) - m.mean) / std::sqrt(m.squares / 24 + 0.5) * (c + 1) + c + 1;
+       });
+     }},
+    {"instance_norm",
+     {kOdd},
+     "0 0 0 f:0.5 0",
+     Relate("0011",
+            [](float x, const std::vector<float>& v) {
+              return (x - Moments(v).mean) / std::sqrt(Moments(v).squares / v.size() + 0.5);
+            })},
+    {"mean", {kOdd}, "0 0 0 1 1", Reduce("0011", [](const auto& v) { return Moments(v).mean; })},
+    {"mean", {kOdd}, "0 0 1 1 0", Reduce("0110", [](const auto& v) { return Moments(v).mean; })},
+    {"normalize",
+     {kOdd},
+     "1 f:2",
+     Relate("0100",
+            [](float x, const auto& v) {
+              return x / std::accumulate(v.begin(), v.end(), 0.0, [](double a, float b) { return a + std::abs(b); });
+            })},
+    {"normalize", {kOdd}, "2 f:2", Relate("0111", [](float x, const auto& v) { return 2 * x / Length(v); })},
+    {"normalize", {kOdd}, "2 f:2 1 0", Relate("1000", [](float x, const auto& v) { return 2 * x / Length(v); })},
+    {"normalize",
+     {{2, 1, 1, 1}},
+     "2 f:1 1 0",
+     Relate("1000", [](float, const auto&) { return 0.5; }),  // squares as large as what keeps them from 0
+     {1e-6, 1e-6}},
+    {"normalize", {kOdd}, "2 f:2 1 1", Relate("0100", [](float x, const auto& v) { return x / Length(v); })},
+    {"normalize", {kOdd}, "2 f:2 1 3", Relate("0001", [](float x, const auto& v) { return x / Length(v); })},
+    {"reduction", {kOdd}, "1 0 0 0", Fold("1111", 0, [](float a, float x) { return a + x; })},
+    {"reduction", {kOdd}, "2 1 0 0", Fold("0111", 0, [](float a, float x) { return a + std::abs(x); })},
+    {"reduction", {kOdd}, "3 2 0 0", Fold("0011", 0, [](float a, float x) { return a + x * x; })},
+    {"reduction", {kOdd}, "4 1 0 0", Reduce("0111", [](const auto& v) { return Moments(v).mean; })},
+    {"reduction", {{2, 3, 1, 2}}, "5 1 0 0", Fold("0111", 1, [](float a, float x) { return a * x; })},
+    {"reduction", {kOdd}, "6 -1 0 0", Fold("0001", -99, [](float a, float x) { return std::max(a, x); })},
+    {"reduction", {{2, 3, 1, 1}}, "7 1 0 0", Fold("0111", 99, [](float a, float x) { return std::min(a, x); })},
+    {"softmax", {kOdd}, "0", Relate("0111", Softmax)},
+    {"softmax", {{2, 5, 1, 1}}, "1", Relate("0100", Softmax)},
+    {"softmax", {kOdd}, "2", Relate("0010", Softmax)},
+    {"softmax", {kOdd}, "3", Relate("0001", Softmax)},
+    {"topksoftmax",
+     {{2, 5, 3, 1}},
+     "1 2",
+     Relate("0111",
+            [](float x, std::vector<float> v) -> double {
+              std::ranges::sort(v, std::greater());
+              v.resize(2);
+              return x < v[1] ? 0 : Softmax(x, v);
+            })},
+    {"topksoftmax",
+     {{1, 7, 1, 1}},
+     "1 3",
+     [](In in) { return Make(in[0].dims, [](int, int c, int, int) { return c == 0 || c > 4 ? 1 / 3.f : 0; }); },
+     {3, 3, 3 - 1e-6, 3, 3, 3 + 1e-6, 3 + 1e-6}},
+    {"variance", {kOdd}, "0 0 1 0 0", Reduce("0100", [](const auto& v) { return Moments(v).squares / 4; })},
+    {"variance", {kOdd}, "0 0 0 0 1", Reduce("0001", [](const auto& v) { return Moments(v).squares / 6; })},
+};
+
+const KernelCase kMovement[] = {
+    {"concat",
+     {{1, 2, 2, 3}, {1, 2, 2, 3}},
+     "1",
+     [](In in) {
+       return Make({1, 4, 2, 3}, [&](int n, int c, int y, int x) { return in[c / 2](n, c % 2, y, x); });
+     }},
+    {"concat",
+     {{2, 3, 2, 3}, {2, 5, 2, 3}},
+     "1",
+     [](In in) {
+       return Make({2, 8, 2, 3}, [&](int n, int c, int y, int x) { return in[c >= 3](n, c < 3 ? c : c - 3, y, x); });
+     }},
+    {"concat",
+     {{1, 5, 2, 3}, {1, 5, 1, 3}},
+     "2",
+     [](In in) {
+       return Make({1, 5, 3, 3}, [&](int n, int c, int y, int x) { return in[y / 2](n, c, y % 2, x); });
+     }},
+    {"copy", {kOdd}, "", Map([](float x) { return x; })},
+    {"mirror", {kOdd}, "", Move(kOdd, [](int n, int c, int y, int x) { return std::tuple(n, c, y, 6 - x); })},
+    {"nnupsample",
+     {kOdd},
+     "3",
+     Move({2, 5, 9, 21}, [](int n, int c, int y, int x) { return std::tuple(n, c, y / 3, x / 3); })},
+    {"reflection_pad",
+     {kOdd},
+     "2 3",
+     Move({2, 5, 7, 13},
+          [](int n, int c, int y, int x) {
+            return std::tuple(n, c, 2 - std::abs(2 - std::abs(y - 2)), 6 - std::abs(6 - std::abs(x - 3)));
+          })},
+    {"reshape",
+     {{1, 6, 1, 2}},
+     "0 2 -1 3",
+     Move({1, 2, 2, 3},
+          [](int n, int c, int y, int x) {
+            const int i = 6 * c + 3 * y + x;
+            return std::tuple(n, i / 2, 0, i % 2);
+          })},
+    {"subpixeldown",
+     {{2, 3, 4, 6}},
+     "2",
+     Move({2, 12, 2, 3},
+          [](int n, int c, int y, int x) { return std::tuple(n, c / 4, 2 * y + c % 4 / 2, 2 * x + c % 2); })},
+    {"subpixelup",
+     {{2, 8, 2, 3}},
+     "2",
+     Move({2, 2, 4, 6},
+          [](int n, int c, int y, int x) { return std::tuple(n, 4 * c + y % 2 * 2 + x % 2, y / 2, x / 2); })},
+    {"tile", {kOdd}, "0 2", Move({4, 5, 3, 7}, [](int n, int c, int y, int x) { return std::tuple(n % 2, c, y, x); })},
+    {"tile", {kOdd}, "1 2", Move({2, 10, 3, 7}, [](int n, int c, int y, int x) { return std::tuple(n, c % 5, y, x); })},
+    {"tile", {kOdd}, "2 2", Move({2, 5, 6, 7}, [](int n, int c, int y, int x) { return std::tuple(n, c, y % 3, x); })},
+    {"transpose",
+     {kOdd},
+     "0 3 1 2",
+     Move({2, 7, 5, 3}, [](int n, int c, int y, int x) { return std::tuple(n, y, x, c); })},
+    {"transpose",
+     {kOdd},
+     "1 0 3 2",
+     Move({5, 2, 7, 3}, [](int n, int c, int y, int x) { return std::tuple(c, n, x, y); })},
+    {"slice", {kWide}, "1 8", Map([](float x) { return x; })},
+};
+
+const KernelCase kPlaces[] = {
+    {"correlation2d", {{1, 2, 3, 2}, {2, 2, 6, 5}}, "0", Correlate(1)},
+    {"correlation2d", {{2, 6, 2, 3}, {4, 6, 4, 5}}, "3", Correlate(3)},
+    {"correlation2d", {{1, 5, 3, 3}, {1, 5, 6, 7}}, "5", Correlate(5)},
+    {"correlation2d", {{2, 12, 3, 3}, {4, 4, 6, 7}}, "2", Correlate(2)},
+    {"correlation2d", {{1, 3, 2, 3}, {1, 1, 4, 5}}, "0", Correlate(1)},
+    {"correlation1d", {kOdd, kOdd}, "2 1 1 1 2 0 0 0 0", Correlate1d(0, 0)},
+    {"correlation1d", {kOdd, kOdd}, "2 3 1 1 1 1 0 0 1", Correlate1d(1, 1)},
+    {"draw_heatmap",
+     {{1, 4, 1, 1}},
+     "8 9",
+     [](In in) {
+       return Make({1, 1, 8, 9}, [&](int, int, int y, int x) {
+         const auto hit = [&](int i) {
+           return std::round(in[0].values[i]) == x && std::round(in[0].values[i + 1]) == y;
+         };
+         return hit(0) || hit(2) ? 1.f : 0.f;
+       });
+     }},
+    {"localconvolution",
+     {{2, 5, 3, 4}, {1, 10, 3, 4}},
+     "3 1 0 1",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         float sum = in[1](0, 9, y, x);
+         for (int t = 0; t < 9; ++t)
+           if (in[0].Inside(y + t / 3 - 1, x + t % 3 - 1))
+             sum += in[1](0, t, y, x) * in[0](n, c, y + t / 3 - 1, x + t % 3 - 1);
+         return sum;
+       });
+     }},
+    {"main_transform",
+     {{1, 6, 1, 1}, {1, 4, 1, 1}},
+     "100 50",
+     [](In in) {
+       return Make(in[0].dims, [&](int, int c, int, int) {
+         return c % 2 ? 100 * (in[0].values[c] - 20) / 40 : 50 * (in[0].values[c] - 10) / 20;
+       });
+     },
+     {10, 20, 30, 60}},
+    {"roi_transform",
+     {{1, 6, 1, 1}, {1, 4, 1, 1}},
+     "100 50",
+     [](In in) {
+       return Make(in[0].dims, [&](int, int c, int, int) {
+         return c % 2 ? in[0].values[c] / 100 * 40 + 20 : in[0].values[c] / 50 * 20 + 10;
+       });
+     },
+     {10, 20, 30, 60}},
+    {"warp",
+     {{2, 5, 6, 7}, {2, 2, 6, 7}},
+     "",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) -> float {
+         return Between(in[0], n, c, y + in[1](n, 1, y, x), x + in[1](n, 0, y, x));
+       });
+     }},
+    {"windowgather",
+     {{1, 5, 6, 7}, {1, 1, 2, 2}},
+     "3 1",
+     [](In in) {
+       return Make({2, 5, 3, 3}, [&](int k, int c, int y, int x) {
+         const int row = (k ? 4 : 0) - 1 + y, column = (k ? 6 : 2) - 1 + x;
+         return in[0].Inside(row, column) ? in[0](0, c, row, column) : 0;
+       });
+     },
+     {0.9, 2, 4, 6.5}},
+    {"windowscatter",
+     {{1, 5, 6, 7}, {2, 5, 2, 2}, {1, 1, 2, 2}},
+     "2",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         if (y >= 1 && y <= 2 && x >= 2 && x <= 3) return in[1](1, c, y - 1, x - 2);  // the later one on top
+         return y >= 1 && y <= 2 && x >= 1 && x <= 2 ? in[1](0, c, y - 1, x - 1) : in[0](n, c, y, x);
+       });
+     },
+     {2, 2, 2, 3}},
+};
+
+const KernelCase kRegions[] = {
+    {"prob_nms",
+     {{1, 2, 6, 7}},
+     "1 1",
+     [](In in) {
+       return Make(in[0].dims, [&](int n, int c, int y, int x) {
+         float most = 0;
+         for (int i = y - 1; i <= y + 1; ++i)
+           for (int j = x - 1; j <= x + 1; ++j)
+             if (in[0].Inside(i, j)) most = std::max(most, in[0](n, c, i, j));
+         return in[0](n, c, y, x) == most ? most : 0;
+       });
+     }},
+    {"prob_nms",  // as many passes as there can be
+     {{1, 1, 1, 4}},
+     "-1 1",
+     [](In in) { return Make(in[0].dims, [](int, int, int, int x) { return x == 0 ? 2 : 0; }); },
+     {2, 1, -1, NAN}},
+    {"psroipooling", {{2, 8, 6, 7}, {1, 5, 1, 1}}, "2 2 f:1 f:1", BinsOf(1, 1, 0, 4, 4, 2, 2, false), {1, 1, 0, 4, 3}},
+    {"roialign",
+     {{2, 5, 6, 7}, {1, 5, 1, 1}},
+     "1 2 f:0.5",
+     [](In in) {
+       return Make({1, 5, 1, 2}, [&](int, int c, int, int x) -> float {
+         double most = -99;  // rows 0.5 to 2.5, columns 1 to 2.5 and 2.5 to 4
+         for (double row : {0.5, 1.0, 2.0, 2.5})
+           for (double column : x ? std::vector{2.5, 3.0, 4.0} : std::vector{1.0, 2.0, 2.5})
+             most = std::max(most, Between(in[0], 1, c, row, column));
+         return most;
+       });
+     },
+     {1, 2, 1, 8, 5}},
+    {"roialignpooling",
+     {{2, 5, 6, 7}, {1, 5, 1, 1}},
+     "1 2 f:0.5 1",
+     [](In in) {
+       return Make({1, 5, 1, 2},
+                   [&](int, int c, int, int x) -> float { return Between(in[0], 1, c, 1.75, x ? 3.625 : 1.875); });
+     },
+     {1, 2, 1, 8, 5}},
+    {"roialignpoolingpod",
+     {{2, 5, 6, 7}, {1, 5, 1, 1}},
+     "1 2 f:0.5 0",
+     [](In in) {
+       return Make({1, 5, 1, 2}, [&](int, int c, int, int x) -> float {
+         double sum = 0;  // 2 x 2 samples in a bin of 2 rows and 1.5 columns
+         for (double row : {1.0, 2.0})
+           for (double column : {1.375, 2.125}) sum += Between(in[0], 1, c, row, column + 1.5 * x) / 4;
+         return sum;
+       });
+     },
+     {1, 2, 1, 8, 5}},
+    {"roipooling", {{2, 5, 6, 7}, {1, 5, 1, 1}}, "2 2 f:1", BinsOf(1, 1, 0, 4, 4, 2, 2, true), {1, 1, 0, 4, 3}},
+};
+
+const KernelCase kProducts[] = {
+    {"deconv", {{2, 5, 3, 4}}, "4 4 1 1 2 2 1 0 1 1 0 6 0 c:many c:many", Deconvolution(6, 4, 1, true, true)},
+    {"deconv.original_filter",
+     {{2, 5, 3, 4}},
+     "3 3 1 1 2 2 1 0 1 1 0 6 0 c:many c:many",
+     Deconvolution(6, 3, 1, false, true)},
+    {"deconv_with_group",
+     {{2, 6, 3, 4}},
+     "4 4 1 1 2 2 2 0 1 1 0 10 0 c:many 4294967295",
+     Deconvolution(10, 4, 2, false, false)},
+    {"deconv_with_group",
+     {{1, 3, 3, 4}},
+     "4 4 1 1 2 2 1 0 1 1 0 5 0 c:many 4294967295",
+     Deconvolution(5, 4, 1, false, false)},
+    {"fc", {{2, 3, 1, 2}}, "70 1 1 c:many c:many 1", FullyConnected(70, 1)},
+    {"fc_v2", {{2, 5, 2, 3}}, "13 3 1 c:many c:many 1 1 f:0.5", FullyConnected(13, 3, 0.5)},
+    {"fc_v2", {{2, 5, 2, 3}}, "13 2 1 c:many c:many 1 2 0 c:many", FullyConnected(13, 2, 1, true)},
+    {"fc_v3", {{2, 3, 1, 3}}, "7 1 1 c:many c:many 0", FullyConnected(7, 1)},
+    {"lstm", {{4, 2, 5, 1}}, "3 1 c:60 c:36 c:12 c:12 c:60 c:36 c:12 c:12", Lstm(0, 2, false, false), {}, "out,y,z"},
+    {"lstm",
+     {{4, 2, 5, 1}, {2, 2, 3, 1}, {2, 2, 3, 1}},
+     "3 1 c:60 c:36 c:12 c:12 c:60 c:36 c:12 c:12",
+     Lstm(1, 2, true, false),
+     {},
+     "y,out,z"},
+    {"lstmcell", {{2, 5, 1, 1}}, "3 c:60 c:36 c:12 c:12", Lstm(1, 1, false, true), {}, "out,z"},
+    {"lstmcell",
+     {{2, 5, 1, 1}, {2, 3, 1, 1}, {2, 3, 1, 1}},
+     "3 c:60 c:36 c:12 c:12",
+     Lstm(2, 1, true, true),
+     {},
+     "y,out"},
+    {"matmul", {{3, 5, 1, 6}, {3, 6, 1, 11}}, "1", MatrixProduct(1)},
+    {"matmul", {{1, 5, 1, 6}, {2, 11, 1, 6}}, "2", MatrixProduct(2)},
+    {"matmul", {{2, 6, 1, 12}, {1, 6, 1, 3}}, "3", MatrixProduct(3)},
+    {"matmul", {{1, 1, 1, 4}, {1, 2, 1, 1}}, "4", MatrixProduct(4)},
+};
+
+const std::span<const KernelCase> kTables[] = {kElements, kPooling, kStatistics, kMovement,
+                                               kPlaces,   kRegions, kProducts};
+
+const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}},
+                            {"six", {1, 2, 3, 4, 5, 6}},
+                            {"many", kNumbers},
+                            {"60", {kNumbers.begin(), kNumbers.begin() + 60}},
+                            {"36", {kNumbers.begin(), kNumbers.begin() + 36}},
+                            {"12", {kNumbers.begin(), kNumbers.begin() + 12}}};
+
+// A network of the kernel alone, with inputs a, b and so on.
+std::string TextOf(const KernelCase& test, bool plain) {
+  std::ostringstream text, names;
+  char name = 'a';
+  for (const auto& dims : test.inputs) {
+    text << "input " << name;
+    for (int extent : dims) text << " " << extent;
+    text << (plain ? " plain\n" : "\n");
+    names << name++ << ",";
+  }
+  text << "kernel VRK3.fp32." << test.type << " " << test.outputs << " " << names.str() << " words: " << test.words
+       << "\noutput out\n";
+  return text.str();
+}
+
+bool RunsPlain(const KernelCase& test) {
+  const Layouts layouts = KernelRegistry::Find(std::string("VRK3.fp32.") + test.type)->layouts;
+  const bool other_axis = test.type == std::string("softmax") && test.words != std::string("1");
+  return layouts == Layouts::kPlain || (layouts == Layouts::kAlike && !other_axis);
+}
+bool RunsBlocked(const KernelCase& test) {
+  return KernelRegistry::Find(std::string("VRK3.fp32.") + test.type)->layouts != Layouts::kPlain;
+}
+
+void Check(const KernelCase& test, bool plain) {
+  const std::string name = std::string(test.type) + " " + test.words + (plain ? " plain" : "");
+  std::vector<Plain> in;
+  for (const auto& dims : test.inputs) {
+    uint32_t x = in.size() + 1;
+    in.push_back(
+        Make(dims, [&](auto...) { return static_cast<float>((x = x * 1664525 + 1013904223) >> 16) / 8192 - 4; }));
+  }
+  if (!test.last.empty()) in.back().values = test.last;
+  Network network(TextOf(test, plain), kWeights);
+  for (size_t i = 0; i < in.size(); ++i) ASSERT_EQ(network.In({static_cast<char>('a' + i)}, in[i].values), 0) << name;
+  allocations.largest = 0;
+  ASSERT_EQ(network.Run(), 0) << name;
+  EXPECT_EQ(allocations.largest, 0u) << name << " takes memory in a run";
+  const Plain expected = test.reference(in);
+  TensorInfo info;
+  ASSERT_EQ(network.Output(0, &info), 0);
+  ASSERT_EQ(info.dims, expected.dims) << name;
+  const std::vector<float> out = network.Out("out");
+  for (size_t i = 0; i < out.size(); ++i)
+    if (!(std::abs(out[i] - expected.values[i]) <= 1e-5f * (1 + std::abs(expected.values[i]))) &&
+        !(std::isnan(out[i]) && std::isnan(expected.values[i])))
+      FAIL() << name << ": " << out[i] << " instead of " << expected.values[i] << " at " << i;
+}
+
+TEST(Kernels, AgreeWithPlainLoops) {
+  for (const auto& table : kTables)
+    for (const KernelCase& test : table) {
+      if (RunsBlocked(test)) Check(test, false);
+      if (RunsPlain(test)) Check(test, true);
+    }
+}
+
+// Words of the containers are replaced by others and get a new checksum, and the inputs hold any floats. A load or run
+// may refuse them, nothing else.
+TEST(Kernels, SurviveDamagedContainersAndWildInputs) {
+  std::vector<std::string> texts;
+  for (const auto& table : kTables)
+    for (const KernelCase& test : table) texts.push_back(TextOf(test, !RunsBlocked(test)));
+  for (const char* convolution :
+       {"k=3 p=1 g=8 algo=depthwise", "k=1 algo=gemmdirect", "k=3 p=1 g=2 algo=gemm", "k=3 p=1 g=2 algo=tilegemm",
+        "k=3 p=1 algo=tilegemm.cto4c", "k=3 p=1 pad=reflect algo=directconv", "k=5 p=2 s=2 algo=directconv.cto4c",
+        "k=3 p=1 algo=winograd.b2f3", "k=5 p=2 algo=winograd.b2f5", "k=5 s=2 p=2 algo=winograd.b2f5s2",
+        "k=2 algo=winograd.b3f2", "k=3 p=1 pad=reflect algo=winograd.b4f3", "k=5 p=2 algo=winograd.b4f5",
+        "k=3 algo=winograd.b6f3", "k=3 algo=winograd.b7f3"})
+    texts.push_back(std::string("input a 1 8 11 9\nconv out a out=8 w=rand:1:1 b=const:1 ") + convolution +
+                    "\noutput out\n");
+
+  uint32_t x = 1;
+  const auto random = [&](uint32_t below) { return ((x = x * 1664525 + 1013904223) >> 8) % below; };
+  int runs = 0;
+  for (const std::string& text : texts) {
+    const std::vector<uint8_t> good = Compile(text, kWeights);
+    uint32_t header[16];
+    std::memcpy(header, good.data(), sizeof header);
+    const uint32_t words = 16 + 16 * header[6] + 8 * header[7] + 6 * header[10] + header[11];  // up to the names
+    for (int round = 0; round < 25; ++round) {
+      std::vector<uint8_t> bytes = good;
+      for (int changes = random(3); changes > 0; --changes) {
+        const uint32_t values[] = {0, 1, 2, 3, random(16), random(1 << 12), 1u << random(32), ~0u};
+        std::memcpy(&bytes[4 * (6 + random(words - 6))], &values[random(std::size(values))], 4);
+      }
+      Seal(&bytes);
+      LogLines log;
+      VRK3Runtime runtime;
+      if (runtime.LoadMemory(bytes.data(), bytes.size())) continue;
+      size_t elements = 0;
+      TensorInfo info;
+      for (size_t i = 0; runtime.Output(i, &info) == 0; ++i) elements += info.elements;
+      for (size_t i = 0; runtime.Input(i, &info) == 0; ++i) elements += info.elements;
+      if (elements > 100000) continue;
+      for (size_t i = 0; runtime.Input(i, &info) == 0; ++i) {
+        std::vector<float> values(info.elements);
+        for (float& value : values) value = std::bit_cast<float>(random(2) ? random(1 << 24) << 8 : 0x40000000);
+        runtime.CopyIn(info.name, 10, values.data(), values.size());
+      }
+      runs += runtime.Run() == 0;
+    }
+  }
+  EXPECT_GT(runs, 1000);
+}
+
+// What a type cannot do is refused when it is loaded. Constant 0 has 96 values, constant 1 has 5.
+TEST(Kernels, RefuseWhatTheyCannotDo) {
+  using Words = std::vector<uint32_t>;
+  struct Refusal {
+    const char* type;
+    std::vector<Dims> inputs;
+    Words words;
+    int status;
+    bool plain = false;
+    int outputs = 1;
+  };
+  const Dims image{2, 8, 4, 6}, item{1, 8, 1, 1};
+  const uint32_t one = std::bit_cast<uint32_t>(1.f);
+  const auto conv = [](Words first, Words last) {  // kernel, pads, strides, group, activation, dilations, border, out
+    first.insert(first.end(), last.begin(), last.end());
+    return first;
+  };
+  const Words whole{3, 3, 1, 1, 1, 1, 1, 0, 1, 1, 0, 1, 0}, wide{5, 5, 0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 0},
+      mirrored{3, 3, 4, 1, 1, 1, 1, 0, 1, 1, 1, 1, 0}, dilated{3, 3, 1, 1, 1, 1, 1, 0, 2, 1, 0, 1, 0},
+      thirds{3, 3, 1, 1, 1, 1, 3, 0, 1, 1, 0, 3, 0}, point{1, 1, 0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 0};
+  const Refusal refusals[] = {
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 0}), -4},         // no bias index
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 71, 0, 1, 1}), -4},   // less than the depth
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 1, 1, 1}), -4},   // 5 weights
+      {"arm64.fp32.convolution.gemm", {image}, conv(thirds, {4, 10, 72, 0, 1, 1}), -4},  // 8 channels
+      {"arm64.fp32.convolution.gemm", {image}, conv(wide, {4, 10, 200, 0, 1, 1}), -4},   // 96 weights
+      {"arm64.fp32.convolution.gemmdirect", {image}, conv(whole, {0, 1, 1}), -4},
+      {"arm64.fp32.convolution.depthwise", {image}, conv(whole, {0, 1, 1}), -4},
+      {"arm64.fp32.convolution.directconv", {image}, conv(dilated, {4, 2, 4, 0, 1, 1}), -4},
+      {"arm64.fp32.convolution.directconv", {image}, conv(whole, {4, 3, 4, 0, 1, 1}), -4},
+      {"arm64.fp32.convolution.directconv", {image}, conv(mirrored, {4, 2, 4, 0, 1, 1}), -11},
+      {"arm64.fp32.convolution.directconv", {{1, 1, 3, 2}}, conv(wide, {4, 2, 4, 0, 1, 1}), -11},
+      {"arm64.fp32.convolution.winograd.b2f3", {image}, conv(whole, {3, 4, 4, 4, 0, 1, 1}), -4},
+      {"arm64.fp32.convolution.winograd.b3f2", {image}, conv(whole, {9, 9, 4, 4, 0, 1, 1}), -4},
+      {"fp32.add", {image, {2, 8, 4, 5}}, {}, -11},
+      {"fp32.concat", {image, {2, 8, 4, 5}}, {1}, -11},
+      {"fp32.concat", {image, image}, {4}, -4},
+      {"fp32.correlation2d", {item, {1, 3, 4, 4}}, {0}, -11},
+      {"fp32.deconv", {image}, conv(thirds, {0, 1}), -4},
+      {"fp32.deconv.original_filter", {image}, conv(point, {0, ~0u}), -4},  // its bias is needed
+      {"fp32.deconv.original_filter", {item}, conv(whole, {0, 1}), 0},
+      {"fp32.fc", {item}, {5, 0, 1, 0, 1, 1}, -4},
+      {"fp32.fc", {item}, {6, 1, 1, 0, 1, 1}, -4},
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1}, -4},     // no slope
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 2, 0}, -4},  // no slopes
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1, 0}, -4, true},
+      {"fp32.groupnorm", {image}, {0, 0, one, 0, 0, 3}, -4},
+      {"fp32.instance_norm", {image}, {0, 1, 0, one, 1}, -4},
+      {"fp32.lstm", {{2, 1, 3, 1}}, {2, 0, 0, 0, 0, 0}, -11, true, 3},
+      {"fp32.main_transform", {{1, 3, 1, 1}, {1, 4, 1, 1}}, {1, 1}, -11},
+      {"fp32.matmul", {{2, 3, 1, 4}, {3, 4, 1, 5}}, {1}, -11},
+      {"fp32.matmul", {{2, 3, 1, 4}, {2, 5, 1, 5}}, {1}, -11},
+      {"fp32.matmul", {{2, 3, 1, 4}, {2, 4, 1, 5}}, {5}, -4},
+      {"fp32.mean", {image}, {0, 1, 0, 1, 0}, -4},
+      {"fp32.mean", {image}, {0, 0, 0, 0, 0}, -4},
+      {"fp32.normalize", {image}, {1}, -4},
+      {"fp32.normalize", {image}, {2, one, 1, 4}, -4},
+      {"fp32.pooling.max_f3s1_pooling", {image}, {3, 3, 1, 1, 2, 2, 0, 0}, -4},
+      {"fp32.pooling.max_naive_pooling", {image}, {3, 3, 3, 1, 2, 2, 0, 0}, -4},
+      {"fp32.pooling.max_naive_pooling", {image}, {5, 5, 0, 0, 1, 1, 0, 0}, -11},
+      {"fp32.prelu_std", {image}, {1}, -4},
+      {"fp32.reduction", {image}, {8, 0, 0, 0}, -4},
+      {"fp32.reduction", {image}, {1, ~4u, 0, 0}, -11},
+      {"fp32.reflection_pad", {image}, {4, 0}, -11},
+      {"fp32.reshape", {image}, {0, 0, 0, 7}, -11},
+      {"fp32.roialign", {image, {1, 4, 1, 1}}, {1, 1, one}, -11},
+      {"fp32.roialignpoolingpod", {image, {1, 4, 1, 1}}, {1, 1, one, 0}, 0},
+      {"fp32.scale", {image}, {0, 0, 1, 1, 0}, -11},
+      {"fp32.scale", {image}, {0, 0, 2, 3, 0}, -4},
+      {"fp32.slice", {image}, {1, 3, 4}, -11, false, 2},
+      {"fp32.softmax", {image}, {2}, -4, true},
+      {"fp32.subpixeldown", {image}, {4}, -11},
+      {"fp32.tile", {image}, {3, 1}, -4},
+      {"fp32.transpose", {image}, {0, 1, 1, 3}, -4},
+      {"fp32.warp", {image, {2, 3, 4, 6}}, {}, -11},
+      {"fp32.windowgather", {image, {2, 1, 1, 2}}, {5, 1}, -11},
+  };
+  const std::vector<float> values(96);
+  for (const auto& [type, inputs, words, status, plain, outputs] : refusals) {
+    RuntimeImp runtime;
+    for (uint32_t count : {96u, 5u}) runtime.AddConstant({values.data(), 4 * count, count, Encoding::kFloats});
+    KernelEntry entry{std::string("VRK3.") + type, {}, {}, words};
+    const Layout layout = plain ? Layout::kPlain : Layout::kBlocked;
+    for (uint32_t i = 0; i < inputs.size() + outputs; ++i) {
+      RuntimeTensor& tensor = runtime.AddTensor({});
+      tensor.layout = layout;
+      if (i < inputs.size()) tensor.dims = inputs[i];
+      (i < inputs.size() ? entry.inputs : entry.outputs).push_back(i);
+    }
+    EXPECT_EQ(runtime.AddKernel(entry), status) << type << " " << testing::PrintToString(words);
+  }
+}
+
+TEST(Kernels, EveryTypeIsTested) {
+  std::set<std::string_view> tested;
+  for (const auto& table : kTables)
+    for (const KernelCase& test : table) tested.insert(test.type);
+  for (const KernelRow& row : KernelRegistry::Rows()) {
+    const std::string_view type = row.type;
+    EXPECT_TRUE(!type.starts_with("VRK3.fp32.") || tested.contains(type.substr(10))) << type;
+  }
+}
+
+}  // namespace
+}  // namespace vrk

@@ -1,0 +1,226 @@
+#include <numeric>
+#include <set>
+
+#include "network/runtime/runtime_imp.h"
+#include "network/runtime/test_network.h"
+#include "network/runtime/vrk3_runtime.h"
+
+namespace vrk {
+namespace {
+
+using Floats = std::vector<float>;
+
+TEST(Runtime, SmallNetwork) {
+  Network network("input data 1 3 2 2\nkernel VRK3.fp32.relu out data\noutput out\n");
+  Floats values(12);
+  std::iota(values.begin(), values.end(), -6.f);
+  EXPECT_EQ(network.In("data", values), 0);
+  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.Out("out"), (Floats{0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5}));
+
+  const std::array<int, 4> larger{2, 3, 5, 7}, empty{0, 3, 5, 7}, huge{1 << 24, 3, 1 << 24, 7};
+  EXPECT_EQ(network.SetInputShapes(&larger, 1), 0);
+  EXPECT_EQ(network.Out("out"), Floats(210));
+  LogLines log;
+  EXPECT_EQ(network.SetInputShapes(&larger, 0), -11);
+  EXPECT_EQ(network.SetInputShapes(&empty, 1), -11);
+  EXPECT_EQ(network.SetInputShapes(&huge, 1), -4);
+  TensorInfo info;
+  EXPECT_EQ(network.Output(0, &info), 0);
+  EXPECT_EQ(info.elements, 210u);  // a refused shape changes nothing
+  EXPECT_EQ(network.Run(), 0);
+
+  network.ReleaseMemory();
+  EXPECT_EQ(network.Out("out"), Floats(210));
+  EXPECT_EQ(network.In("data", values), -4) << "12 values for 210 elements";
+}
+
+TEST(Runtime, RefusedShapesChangeNothing) {
+  using Shape = std::array<int, 4>;
+  LogLines log;
+  Network convolution("input a 1 2 8 8\nconv b a k=5 s=2 p=1 out=2 w=const:1 b=const:0\noutput b\n");
+  const Floats ones(128, 1), before = (convolution.In("a", ones), convolution.Run(), convolution.Out("b"));
+  for (const Shape& shape : {Shape{1, 2, 2, 2}, Shape{1, 3, 8, 8}})  // below the window; the weights fix the channels
+    EXPECT_EQ(convolution.SetInputShapes(&shape, 1), -11);
+  EXPECT_EQ(convolution.Run(), 0);
+  EXPECT_EQ(convolution.Out("b"), before);
+
+  // Too large together, and added in another way than before.
+  Network sum("input a 1 4 1 1\ninput b 1 4 1 1\nkernel VRK3.fp32.add c a,b\nkernel VRK3.fp32.relu d c\noutput d\n");
+  const Shape shapes[] = {{1, 4, 8192, 8192}, {1, 4, 1, 1}};
+  EXPECT_EQ(sum.SetInputShapes(shapes, 2), -4);
+  EXPECT_EQ(sum.In("a", {1, 2, 3, 4}) | sum.In("b", {1, 1, 1, -9}), 0);
+  EXPECT_EQ(sum.Run() | sum.Run(), 0);  // the first leaves the inputs alone
+  EXPECT_EQ(sum.Out("d"), (Floats{2, 3, 4, 0}));
+  EXPECT_EQ(log.lines.size(), 3u);
+}
+
+TEST(Runtime, MemoryIsUsedAgain) {
+  std::string text = "input t0 1 4 64 64\n";
+  for (int i = 0; i < 10; ++i)
+    text += "kernel VRK3.fp32.relu t" + std::to_string(i + 1) + " t" + std::to_string(i) + "\n";
+  const std::vector<uint8_t> bytes = Compile(text + "output t10\n");
+  RuntimeImp network;
+  ASSERT_EQ(network.Load(bytes.data(), bytes.size()), 0);
+  std::set<char*> places;
+  for (const RuntimeTensor& tensor : network.tensors()) places.insert(static_cast<char*>(tensor.data));
+  EXPECT_EQ(places.size(), 4u);  // the input, the output, and two in turn
+  EXPECT_EQ(*places.rbegin() - *places.begin(), 3 * 65664);
+}
+
+// Sigmoid gives 0.5 in the padding lanes; the sum must not see them.
+TEST(Runtime, PaddingLanesStayOut) {
+  Network network(
+      "input data 1 5 2 2\nkernel VRK3.fp32.sigmoid half data\nkernel VRK3.fp32.reduction out half words: 1 1 0 0\n"
+      "output out\n");
+  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.Out("out"), Floats{10});
+}
+
+TEST(Runtime, RunsARange) {
+  Network network(
+      "input in1 1 4 1 1\ninput in2 1 4 1 1\nkernel VRK3.fp32.relu t in1\nkernel VRK3.fp32.relu b in2\n"
+      "kernel VRK3.fp32.mul m t,b\noutput m\n");
+  EXPECT_EQ(network.RunRange({}, {"m"}), 0);
+  LogLines log;
+  EXPECT_EQ(network.RunRange({"x"}, {"m"}), -4) << "no such layer";
+  EXPECT_EQ(network.RunRange({"m"}, {"t"}), -4) << "nothing lies between";
+  EXPECT_EQ(network.RunRange({"b"}, {"m"}), -4) << "the memory of t was used again";
+  EXPECT_EQ(log.lines.size(), 3u);
+  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), -4);
+  EXPECT_EQ(network.MarkReadWrite("t"), 0);
+  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), 0);
+  EXPECT_EQ(network.In("in1", {9, 9, 9, 9}), 0);
+  EXPECT_EQ(network.In("in2", {1, 2, 3, 4}), 0);
+  EXPECT_EQ(network.RunRange({"b"}, {"m"}), 0);
+  EXPECT_EQ(network.Out("m"), (Floats{2, 4, 6, 8}));
+}
+
+// An activation behind an addition does both, unless somebody wants the sum.
+TEST(Runtime, SumsAndActivationsInOnePass) {
+  const Floats a = {1, -2, 3, -4, 5, 6, -7, 8, -9, 10}, b = {1, 1, -5, 1, 1, -9, 1, 1, 1, 1};
+  const std::pair<const char*, float> units[] = {{"relu", 0}, {"prelu_shared", 0.5}, {"prelu_std", 0.25}};
+  for (const auto& [unit, slope] : units) {
+    const std::string words = slope == 0.5f ? " words: f:0.5" : slope == 0.25f ? " words: c:slopes" : "";
+    Network network("input a 1 5 1 2\ninput b 1 5 1 2\nkernel VRK3.fp32.add sum a,b\nkernel VRK3.fp32." +
+                        std::string(unit) + " out sum" + words + "\noutput out\n",
+                    {{"slopes", Floats(5, 0.25f)}});
+    Floats sums(10), expected(10);
+    for (int i = 0; i < 10; ++i) sums[i] = a[i] + b[i], expected[i] = sums[i] > 0 ? sums[i] : slope * sums[i];
+    for (bool wanted : {false, true}) {
+      if (wanted) network.MarkReadWrite("sum");
+      EXPECT_EQ(network.In("a", a) | network.In("b", b) | network.Run(), 0);
+      EXPECT_EQ(network.Out("out"), expected) << unit;
+      EXPECT_TRUE(!wanted || network.Out("sum") == sums);
+    }
+  }
+}
+
+TEST(Runtime, CodesOfEightBits) {
+  for (const char* form : {"", "plain "}) {
+    Network network(std::string("input data 1 3 1 1 ") + form +
+                    "u8=0.5,-1,0\nkernel VRK3.fp32.relu out data\noutput out\n");
+    EXPECT_EQ(network.In("data", {0.25, -3, 2}), 0);
+    EXPECT_EQ(network.Run(), 0);
+    EXPECT_EQ(network.Out("out"), (Floats{0.5, 0, 2})) << form;
+    uint8_t codes[3] = {2, 3, 255};
+    EXPECT_EQ(network.CopyIn("data", 1, codes, 3), 0);
+    EXPECT_EQ(network.Out("data"), (Floats{0, 0.5, 126.5})) << form;
+    EXPECT_EQ(network.CopyOut("out", 1, codes, 3), -4) << "floats have no codes";
+  }
+}
+
+TEST(Runtime, Options) {
+  int64_t value = -1;
+  for (int64_t form : {1, 2}) {
+    EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, form), 0);
+    EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), 0);
+    EXPECT_EQ(value, form);
+  }
+  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionCpuModel, "ARM Cortex-a55"), 0);
+  EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), 0);
+  EXPECT_EQ(value, 1);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionThreads, 1), 0);
+  EXPECT_EQ(VRK3Runtime::GetOption(kOptionThreads, &value), 0);
+  EXPECT_EQ(value, 1);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 3), -4);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCpuModel, 1), -4);
+  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionThreads, "2"), -4);
+  EXPECT_EQ(VRK3Runtime::SetOption(3, 1), -10);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 0), 0);
+}
+
+// Each directive of network texts, on ones.
+TEST(Runtime, Directives) {
+  struct Case {
+    const char* lines;
+    Floats expected;
+  };
+  const Case cases[] = {
+      {"input a 1 1 2 3\nconv b a k=1,3 p=0,1 out=1 w=const:1 b=const:-2.5 act=relu", {0, 0.5, 0, 0, 0.5, 0}},
+      {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect out=1 w=const:1 b=const:0", {9, 9, 9, 9}},
+      {"input a 1 2 1 1\nconv b a k=1 g=2 out=2 w=weights b=const:6 act=relu6", {6, 3}},
+      {"input a 1 1 2 2\ndeconv b a k=3 s=1 out=1 w=const:1 b=const:0",
+       {1, 2, 2, 1, 2, 4, 4, 2, 2, 4, 4, 2, 1, 2, 2, 1}},
+      {"input a 1 2 1 1\ndeconv b a k=1 g=2 out=2 w=weights b=const:0", {2, -3}},
+      {"input a 1 1 1 1\nfc b a out=2 w=weights b=const:0 act=leaky:0.5", {2, -1.5}},
+      {"input a 1 1 1 1\nfc b a out=2 w=weights b=const:0 act=prelu:weights", {2, 9}},
+      {"input a 1 1 3 3\npool b a mean_pad k=3 s=3 p=1 ceil", {4 / 9.f, 2 / 6.f, 2 / 6.f, 1 / 4.f}},
+      {"input a 1 1 3 3\npool b a mean global", {1}},
+      {"input a 1 1 2 2 plain\npool b a max k=2 s=2  # through a copy", {1}},
+      {"input a 1 1 1 1\nfc b a out=1 w=rand:1:1 b=const:0", {(0x42021 >> 8) * 0x1p-23f - 1}},
+  };
+  for (const auto& [lines, expected] : cases) {
+    Network network(std::string(lines) + "\noutput b\n", {{"weights", {2, -3}}});
+    TensorInfo info;
+    ASSERT_EQ(network.Find("a", &info), 0);
+    EXPECT_EQ(network.In("a", Floats(info.elements, 1)) | network.Run(), 0);
+    const Floats out = network.Out("b");
+    ASSERT_EQ(out.size(), expected.size()) << lines;
+    for (size_t i = 0; i < out.size(); ++i) EXPECT_FLOAT_EQ(out[i], expected[i]) << lines;
+  }
+}
+
+TEST(Runtime, KeptTensorsAndHalves) {
+  const std::vector<uint8_t> bytes = Compile(
+      "input a 1 1 1 1\nfc b a out=1 w=const:0.1 b=const:0\nkernel VRK3.fp32.relu c b\nkernel VRK3.fp32.relu d c\n"
+      "keep b\noutput d\n",
+      {}, true);
+  VRK3Runtime runtime;
+  ASSERT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), 0);
+  const float one = 1;
+  float out = 0;
+  EXPECT_EQ(runtime.CopyIn("a", 10, &one, 1) | runtime.Run() | runtime.CopyOut("b", 10, &out, 1), 0);
+  EXPECT_EQ(out, 0.0999755859375f);  // the half float next to 0.1
+  EXPECT_EQ(runtime.CopyOut("c", 10, &out, 1), -4);
+}
+
+TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {
+  struct Case {
+    const char* text;
+    const char* error;
+  };
+  const Case cases[] = {
+      {"input a 1 3 4 4\nfrob a\n", "line 2: unknown directive frob"},
+      {"input a 1 3 4 4\n\nkernel VRK3.fp32.relu b c\n", "line 3: no tensor is named c"},
+      {"input a 1 3 4 4\nkernel VRK3.fp32.relu a a\n", "line 2: two tensors are named a"},
+      {"input a 1 3 4\n", "line 1: missing: N C H W"},
+      {"input a 1 3 4 0x4\n", "line 1: not a number in range: '0x4'"},
+      {"input a 1 2 4 4\nconv b a k=1 out=2 w=w b=const:0\n", "line 2: w has 3 values, not 4"},
+      {"input a 1 2 4 4\nconv b a k=1 out=2 w=const:1 b=const:0 q=1\n", "line 2: unknown: q="},
+      {"input a 1 2 4 4\nconv b a k=5 out=2 w=const:1 b=const:0\n", nullptr},
+      {"input a 1 2 1 1\nconv b a k=3 out=2 w=const:1 b=const:0 algo=winograd.b4f3\n", nullptr},
+      {"input a 1 2 4 4\n", "line 1: bad counts"},
+  };
+  for (const auto& [text, expected] : cases) {
+    std::string error;
+    EXPECT_TRUE(CompileNetwork(text, {{"w", {1, 2, 3}}}, false, &error).empty()) << text;
+    if (expected)
+      EXPECT_EQ(error, expected);
+    else
+      EXPECT_FALSE(error.empty()) << text;
+  }
+}
+
+}  // namespace
+}  // namespace vrk
