@@ -25,6 +25,8 @@ class ApiLog {
 
   constexpr ApiLog(const char* file, const char* function) : file_(file), function_(function) {}
   __attribute__((format(printf, 3, 4))) void operator()(Level level, const char* format, ...) const;
+  // The lines of another function of the same file.
+  constexpr ApiLog In(const char* function) const { return {file_, function}; }
 
  private:
   const char* file_;

@@ -15,10 +15,13 @@ class Package {
   int Open(const char* path) {
     return Take([&](auto** loader) { return cv_common_load_model(path, loader); });
   }
+  // Sets no engine.
+  int Load(const protector::BuiltinPackage& package) {
+    return Take([&](auto** loader) { return cv_common_load_model_from_buffer(package.begin, package.end, loader); });
+  }
   // A built-in package runs on the compiled-graph runtime.
   int Open(const protector::BuiltinPackage& package) {
-    const int code =
-        Take([&](auto** loader) { return cv_common_load_model_from_buffer(package.begin, package.end, loader); });
+    const int code = Load(package);
     return code ? code : SetEngine(KV_COMPILED_GRAPH);
   }
   // For all networks of the package.
@@ -27,8 +30,8 @@ class Package {
   protector::ModelLoader* get() const { return loader_.get(); }
 
  private:
-  template <class Load>
-  int Take(Load load) {
+  template <class Loading>
+  int Take(Loading load) {
     protector::ModelLoader* loader = nullptr;
     const int code = load(&loader);
     loader_.reset(loader);
