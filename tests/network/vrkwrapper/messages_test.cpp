@@ -1,0 +1,77 @@
+#include "network/vrkwrapper/messages.h"
+
+#include <gmock/gmock.h>
+#include <google/protobuf/io/coded_stream.h>
+
+#include <cstdint>
+#include <vector>
+
+namespace caffe {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+bool Parse(const Bytes& bytes, google::protobuf::MessageLite& message) {
+  google::protobuf::io::CodedInputStream stream(bytes.data(), bytes.size());
+  return message.ParseFromCodedStream(&stream);
+}
+
+template <class Message>
+Bytes Rewritten(const Bytes& bytes) {
+  Message message;
+  EXPECT_TRUE(Parse(bytes, message));
+  const std::string text = message.SerializeAsString();
+  return {text.begin(), text.end()};
+}
+
+TEST(Messages, WriteBackWhatTheSchemaDeclares) {
+  const struct {
+    const char* what;
+    Bytes (*rewritten)(const Bytes&);
+    Bytes read, written;
+  } kCases[] = {
+      {"dimensions are packed", Rewritten<BlobShape>, {8, 2, 8, 3}, {10, 2, 2, 3}},
+      {"other lists are not", Rewritten<PermuteParameter>, {10, 2, 0, 2, 8, 3}, {8, 0, 8, 2, 8, 3}},
+      {"numbers give the order", Rewritten<ConvolutionParameter>, {128, 5, 1, 72, 1, 32, 3}, {32, 3, 72, 1, 128, 5, 1}},
+      {"an invalid enumeration value is dropped", Rewritten<HingeLossParameter>, {8, 0}, {}},
+      {"an undeclared field is dropped", Rewritten<LayerParameter>, {144, 9, 5}, {}},
+      {"also in an inner message", Rewritten<NetParameter>, {162, 6, 3, 144, 9, 5}, {162, 6, 0}},
+      {"a zero ends the message", Rewritten<NetParameter>, {10, 1, 'n', 0, 0, 7}, {10, 1, 'n'}},
+  };
+  for (const auto& [what, rewritten, read, written] : kCases) EXPECT_EQ(rewritten(read), written) << what;
+}
+
+TEST(Messages, AnInvalidValueLeavesTheDefault) {
+  HingeLossParameter loss;
+  ASSERT_TRUE(Parse({8, 0}, loss));
+  EXPECT_FALSE(loss.has_norm());
+  EXPECT_EQ(loss.norm(), HingeLossParameter::L1);
+}
+
+TEST(Messages, ACutFileAndAMissingRequiredFieldAreRefused) {
+  protobuf_AddDesc_caffe_2eproto();
+  NetParameter net;
+  EXPECT_FALSE(Parse({162, 6, 9, 10, 1, 'a'}, net));
+
+  const Bytes tile_without_count = {170, 125, 2, 8, 1};
+  LayerParameter layer;
+  EXPECT_FALSE(Parse(tile_without_count, layer));
+  ASSERT_TRUE(layer.ParsePartialFromArray(tile_without_count.data(), tile_without_count.size()));
+  EXPECT_TRUE(layer.tile_param().has_axis());
+}
+
+TEST(Messages, MergingIntoItselfThrowsAndChangesNothing) {
+  BlobShape shape;
+  shape.add_dim(3);
+  try {
+    shape.MergeFrom(shape);
+    FAIL();
+  } catch (const google::protobuf::FatalException& error) {
+    EXPECT_EQ(error.message(), "CHECK failed: (&from) != (this): ");
+    EXPECT_STREQ(error.filename(), "vrkwrapper_m/caffe/proto/caffe.pb");
+  }
+  EXPECT_THAT(shape.dim(), testing::ElementsAre(3));
+}
+
+}  // namespace
+}  // namespace caffe
