@@ -8,16 +8,15 @@
 #include "base/memory.h"
 #include "image/sdk_cv/formats.h"
 #include "image/sdk_cv/imat.h"
+#include "network/kernels/limits.h"
 
 namespace protector {
 namespace {
 
-constexpr uint64_t kMaxElements = uint64_t{1} << 28;  // what the engines take
-
 uint32_t CountElements(const ShadowBlob::shape_t& shape) {
   uint64_t count = std::ranges::count(shape, 0) ? 0 : 1;
   for (int dim : shape)
-    if (dim < 0 || (count *= static_cast<uint64_t>(dim)) > kMaxElements)
+    if (dim < 0 || (count *= static_cast<uint64_t>(dim)) > kernels::kMaxElements)
       throw kvsdk::core::CV_Common_Exception("invalid blob shape", -1);
   return static_cast<uint32_t>(count);
 }

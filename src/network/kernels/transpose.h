@@ -1,6 +1,10 @@
+// Four rows become four columns: vectors, and whole planes.
 #pragma once
 
 #include <arm_neon.h>
+
+#include <array>
+#include <cstdint>
 
 namespace kernels {
 
@@ -18,6 +22,41 @@ inline float32x4x4_t LoadRows(const float* from, int64_t step) {
 }
 inline void StoreRows(const float32x4x4_t& rows, float* to, int64_t step) {
   for (int i = 0; i < 4; ++i) vst1q_f32(to + i * step, rows.val[i]);
+}
+
+// Up to four planes, `distance` floats apart, on one side; pixels of four lanes on the other. `size` values of each
+// plane are moved. Lanes without a plane become 0.
+template <int kLanes>
+void JoinPlanes(const float* planes, int64_t distance, int64_t size, float* pixels) {
+  int64_t i = 0;
+  for (; i < size - 3; i += 4) {
+    float32x4x4_t lanes{};
+    for (int lane = 0; lane < kLanes; ++lane) lanes.val[lane] = vld1q_f32(planes + lane * distance + i);
+    StoreRows(Transpose(lanes), pixels + 4 * i, 4);
+  }
+  for (; i < size; ++i)
+    for (int lane = 0; lane < 4; ++lane) pixels[4 * i + lane] = lane < kLanes ? planes[lane * distance + i] : 0;
+}
+
+template <int kLanes>
+void SplitPlanes(const float* pixels, int64_t distance, int64_t size, float* planes) {
+  int64_t i = 0;
+  for (; i < size - 3; i += 4) {
+    const float32x4x4_t lanes = vld4q_f32(pixels + 4 * i);
+    for (int lane = 0; lane < kLanes; ++lane) vst1q_f32(planes + lane * distance + i, lanes.val[lane]);
+  }
+  for (; i < size; ++i)
+    for (int lane = 0; lane < kLanes; ++lane) planes[lane * distance + i] = pixels[4 * i + lane];
+}
+
+// The same for 1 to 4 planes, counted at run time.
+inline void JoinPlanes(const float* planes, int count, int64_t distance, int64_t size, float* pixels) {
+  static constexpr std::array kJoin = {JoinPlanes<1>, JoinPlanes<2>, JoinPlanes<3>, JoinPlanes<4>};
+  kJoin[count - 1](planes, distance, size, pixels);
+}
+inline void SplitPlanes(const float* pixels, int count, int64_t distance, int64_t size, float* planes) {
+  static constexpr std::array kSplit = {SplitPlanes<1>, SplitPlanes<2>, SplitPlanes<3>, SplitPlanes<4>};
+  kSplit[count - 1](pixels, distance, size, planes);
 }
 
 }  // namespace kernels

@@ -1,4 +1,4 @@
-// The tensors of a network, and the status codes and limits of the runtime.
+// The tensors of a network, and the status codes of the runtime.
 #pragma once
 
 #include <array>
@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/numeric.h"
+#include "network/kernels/limits.h"
 
 namespace vrk {
 
@@ -18,9 +19,7 @@ enum Status : int {
   kBadShape = -11,       // empty shapes, or inputs that do not fit together
 };
 
-inline constexpr int64_t kMaxExtent = 1 << 24;
-inline constexpr int64_t kMaxElements = 1 << 28;            // of one tensor, with its padding
-inline constexpr int64_t kMaxBlockBytes = (1LL << 31) - 1;  // arena, tensor block, scratch, constants: each below 2^31
+using kernels::kMaxBlockBytes, kernels::kMaxElements, kernels::kMaxExtent;
 
 enum class Layout : uint8_t {
   kPlain = 1,     // NCHW

@@ -1,7 +1,7 @@
 #include "network/runtime/kernels/movement.h"
 
+#include "network/kernels/window.h"
 #include "network/runtime/kernels/layout.h"
-#include "network/runtime/kernels/window.h"
 
 namespace vrk {
 namespace {
@@ -89,8 +89,8 @@ void ReflectionPadNc4hw4(const ReflectionPadWords& words, const RuntimeTensor& i
   const auto [n, c, h, w] = in.dims;
   const int64_t out_h = out.dims[2], out_w = out.dims[3], top = words.pad_h, left = words.pad_w;
   for (int64_t plane = 0; plane < n * ((c + 3) / 4); ++plane)
-    CopyWindow<4, Beyond::kMirror>(in.Data() + 4 * plane * h * w, h, w, -top, -left, out_h, out_w,
-                                   out.Data() + 4 * plane * out_h * out_w);
+    kernels::CopyWindow<4, kernels::Beyond::kMirror>(in.Data() + 4 * plane * h * w, h, w, -top, -left, out_h, out_w,
+                                                     out.Data() + 4 * plane * out_h * out_w);
 }
 
 void MirrorNc4hw4(const NoWords&, const RuntimeTensor& in, const RuntimeTensor& out) { MirrorPixels<4>(in, out); }

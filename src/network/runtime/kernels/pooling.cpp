@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "network/runtime/kernels/window.h"
+#include "network/kernels/window.h"
 
 namespace vrk {
 namespace {
@@ -27,17 +27,6 @@ struct MeanOfProducts {
   static float32x4_t Finish(float32x4_t sum, float) { return sum; }
 };
 
-// The part of a window that lies inside the plane, along one axis.
-struct Range {
-  int64_t begin, end;
-  int64_t padded;  // length with padding
-  Range(int64_t window, int64_t stride, int64_t pad, int64_t position, int64_t extent) {
-    const int64_t first = position * stride - pad, last = std::min(first + window, extent + pad);
-    begin = std::max<int64_t>(first, 0), end = std::min(last, extent), padded = last - first;
-  }
-  int64_t Length() const { return end - begin; }
-};
-
 // Windows side by side. A side of 0 stands for any extents.
 template <class Op, int kSide, int kWindows>
 void Windows(const float* first, int64_t rows, int64_t cols, int64_t width, int64_t stride, float scale, float* out) {
@@ -49,7 +38,8 @@ void Windows(const float* first, int64_t rows, int64_t cols, int64_t width, int6
       for (int i = 0; i < kWindows; ++i) sum[i] = Op::Add(sum[i], pixel(i), scale);
     };
     if (kWindows > 1 && stride == 1)
-      Slide<kWindows>(first, cols, [&](int64_t, const float32x4_t* pixels) { add([&](int i) { return pixels[i]; }); });
+      kernels::Slide<kWindows>(first, cols,
+                               [&](int64_t, const float32x4_t* pixels) { add([&](int i) { return pixels[i]; }); });
     else
       for (int64_t x = 0; x < cols; ++x) add([&](int i) { return vld1q_f32(first + 4 * (x + i * stride)); });
   }
@@ -64,9 +54,10 @@ void Pool(const PoolWords& s, const RuntimeTensor& input, const RuntimeTensor& o
   float* out = output.Data();
   for (int64_t block = 0; block < n * ((c + 3) / 4); ++block, in += 4 * h * w)
     for (int64_t y = 0; y < out_h; ++y) {
-      const Range rows(s.window_h, s.stride_h, s.pad_h, y, h);
+      const kernels::PoolRange rows(s.window_h, s.stride_h, s.pad_h, y, h);
       for (int64_t x = 0; x < out_w;) {
-        const Range cols(s.window_w, s.stride_w, s.pad_w, x, w), fourth(s.window_w, s.stride_w, s.pad_w, x + 3, w);
+        const kernels::PoolRange cols(s.window_w, s.stride_w, s.pad_w, x, w),
+            fourth(s.window_w, s.stride_w, s.pad_w, x + 3, w);
         const float* first = in + 4 * (rows.begin * w + cols.begin);
         const float scale =
             1.0f / static_cast<float>(kPaddingCounts ? rows.padded * cols.padded : rows.Length() * cols.Length());
@@ -117,12 +108,7 @@ void Dispatch(const PoolWords& s, const RuntimeTensor& in, const RuntimeTensor& 
 
 Dims PoolWords::Shape(const Dims& in) const {
   const auto extent = [&](int64_t in, int64_t window, int64_t pad, int64_t stride) -> int64_t {
-    if (global == 1) return 1;
-    const float steps = static_cast<float>(in + 2 * pad - window) / static_cast<float>(stride);
-    const auto out = static_cast<int64_t>(ceil == 1 ? std::ceil(steps) : std::floor(steps)) + 1;
-    // With padding, a last window that would begin behind the plane is left out.
-    const bool behind = (out - 1) * stride - pad >= in;
-    return (pad_h || pad_w) && behind ? out - 1 : out;
+    return global == 1 ? 1 : kernels::PooledExtent(in, window, stride, pad, ceil == 1, pad_h || pad_w);
   };
   return {in[0], in[1], extent(in[2], window_h, pad_h, stride_h), extent(in[3], window_w, pad_w, stride_w)};
 }

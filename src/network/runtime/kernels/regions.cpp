@@ -7,6 +7,7 @@
 #include <cstring>
 #include <limits>
 
+#include "network/kernels/regions.h"
 #include "network/runtime/kernels/layout.h"
 
 namespace vrk {
@@ -14,10 +15,7 @@ namespace {
 
 constexpr float kLowest = std::numeric_limits<float>::lowest();
 
-struct Region {
-  int64_t image;
-  float x1, y1, x2, y2;
-};
+using kernels::IntSpan, kernels::Region;
 
 // kInvalidData when a coordinate or an image index makes no sense; otherwise visits all.
 template <class Visit>
@@ -26,17 +24,12 @@ int ForEachRegion(const RuntimeTensor& image, const RuntimeTensor& regions, Visi
     const int64_t first = regions.dims[1] >= 5 ? 0 : 1;  // without an index, region i belongs to image i
     std::array<float, 5> values{static_cast<float>(i)};
     for (int64_t j = first; j < 5; ++j) values[j] = regions.Data()[regions.Offset(i, j - first, 0, 0)];
-    return values;
+    return kernels::ReadRegion(values, image.dims[0]);
   };
-  for (int64_t i = 0; i < regions.dims[0]; ++i) {
-    const auto values = read(i);
-    if (!std::ranges::all_of(values, [](float v) { return std::abs(v) < 1 << 24; })) return kInvalidData;
-    if (!(values[0] > -1 && values[0] < image.dims[0])) return kInvalidData;
-  }
-  for (int64_t i = 0; i < regions.dims[0]; ++i) {
-    const auto [index, x1, y1, x2, y2] = read(i);
-    if (int status = visit(i, Region{static_cast<int64_t>(index), x1, y1, x2, y2})) return status;
-  }
+  for (int64_t i = 0; i < regions.dims[0]; ++i)
+    if (!read(i)) return kInvalidData;
+  for (int64_t i = 0; i < regions.dims[0]; ++i)
+    if (int status = visit(i, *read(i))) return status;
   return kOk;
 }
 
@@ -51,15 +44,8 @@ struct Planes {
     const float* pixel = tensor.Data() + tensor.Offset(image, channel, y, x);
     return tensor.IsPlain() ? vdupq_n_f32(*pixel) : vld1q_f32(pixel);
   }
-  // Adds the value between four pixels to a sum, `weight` of the lower row and right column.
   float32x4_t Add(float32x4_t sum, float y, float x) const {
-    const auto top = static_cast<int64_t>(y), left = static_cast<int64_t>(x);
-    const int64_t low = std::min(top + 1, H() - 1), right = std::min(left + 1, W() - 1);
-    const float v = y - static_cast<float>(top), u = x - static_cast<float>(left);
-    sum = vfmaq_n_f32(sum, At(top, right), (1 - v) * u);
-    sum = vfmaq_n_f32(sum, At(top, left), (1 - v) * (1 - u));
-    sum = vfmaq_n_f32(sum, At(low, left), v * (1 - u));
-    return vfmaq_n_f32(sum, At(low, right), v * u);
+    return kernels::AddBetween(sum, y, x, H(), W(), [this](int64_t row, int64_t column) { return At(row, column); });
   }
 };
 
@@ -95,14 +81,6 @@ void ForEachPlace(const Span& span, int64_t extent, Visit visit) {
   for (float place = first; place <= last; ++place) visit(place);
   if (last < span.end && last < static_cast<float>(extent - 1)) visit(span.end);
 }
-
-struct IntSpan {
-  int64_t begin, end;
-  IntSpan(double begin, double end, int64_t extent)
-      : begin(std::clamp<int64_t>(base::Saturate<int64_t>(begin), 0, extent)),
-        end(std::clamp<int64_t>(base::Saturate<int64_t>(end), 0, extent)) {}
-  int64_t Length() const { return end - begin; }
-};
 
 }  // namespace
 
@@ -151,29 +129,17 @@ int RoiAlignPoolingForward(const RoiAlignPoolingWords& words, const RuntimeTenso
 int RoiAlignPodForwardNc4hw4(const RoiAlignPodWords& words, const RuntimeTensor& image, const RuntimeTensor& regions,
                              const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
-    const float s = words.spatial_scale, x1 = s * r.x1, y1 = s * r.y1;
-    const float bin_h = std::max(s * r.y2 - y1, 1.f) / static_cast<float>(words.height);
-    const float bin_w = std::max(s * r.x2 - x1, 1.f) / static_cast<float>(words.width);
-    const int64_t rows = words.samples > 0 ? words.samples : base::Saturate<int64_t>(std::ceil(bin_h));
-    const int64_t columns = words.samples > 0 ? words.samples : base::Saturate<int64_t>(std::ceil(bin_w));
-    if (std::max(rows, columns) > 4096) return int{kInvalidData};
-    const float step_h = bin_h / static_cast<float>(rows), step_w = bin_w / static_cast<float>(columns);
+    const kernels::SampledAxis rows(r.y1, r.y2, words.spatial_scale, words.height, words.samples);
+    const kernels::SampledAxis columns(r.x1, r.x2, words.spatial_scale, words.width, words.samples);
+    if (std::max(rows.samples, columns.samples) > kernels::SampledAxis::kMaxSamples) return int{kInvalidData};
     FillBins(image, r.image, out, i, [&](const Planes& planes, int64_t row, int64_t column) {
-      // Where a sample counts: within one pixel around the image. The value there is that of the edge.
-      const auto place = [](float at, int64_t extent) {
-        return at < -1 || at > static_cast<float>(extent) ? -1 : std::clamp(at, 0.f, static_cast<float>(extent - 1));
-      };
-      const float top = std::fma(bin_h, static_cast<float>(row), y1),
-                  left = std::fma(static_cast<float>(column), bin_w, x1);
       float32x4_t sum = vdupq_n_f32(0);
-      for (int64_t a = 0; a < rows; ++a) {
-        const float y = place(std::fma(static_cast<float>(a) + 0.5f, step_h, top), planes.H());
-        for (int64_t b = 0; b < columns && y >= 0; ++b) {
-          const float x = place(std::fma(static_cast<float>(b) + 0.5f, step_w, left), planes.W());
-          if (x >= 0) sum = planes.Add(sum, y, x);
-        }
+      for (int64_t a = 0; a < rows.samples; ++a) {
+        const auto y = rows.Place(row, a, planes.H());
+        for (int64_t b = 0; b < columns.samples && y; ++b)
+          if (const auto x = columns.Place(column, b, planes.W())) sum = planes.Add(sum, *y, *x);
       }
-      return vmulq_n_f32(sum, 1 / static_cast<float>(rows * columns));
+      return vmulq_n_f32(sum, 1 / static_cast<float>(rows.samples * columns.samples));
     });
     return int{kOk};
   });
@@ -182,16 +148,10 @@ int RoiAlignPodForwardNc4hw4(const RoiAlignPodWords& words, const RuntimeTensor&
 int RoiPoolingForward(const RoiGrid& words, const RuntimeTensor& image, const RuntimeTensor& regions,
                       const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
-    const auto edge = [&](float v) { return std::round(double{words.spatial_scale * v}); };
-    const double x1 = edge(r.x1), y1 = edge(r.y1);
-    const float bin_h = static_cast<float>(std::max(edge(r.y2) - y1, 0.) + 1) / static_cast<float>(words.height);
-    const float bin_w = static_cast<float>(std::max(edge(r.x2) - x1, 0.) + 1) / static_cast<float>(words.width);
-    const auto span = [](int64_t bin, float size, double start, int64_t extent) {
-      return IntSpan(std::floor(static_cast<float>(bin) * size) + start,
-                     std::ceil(static_cast<float>(bin + 1) * size) + start, extent);
-    };
+    const auto vertical = kernels::RoiAxis::Rounded(r.y1, r.y2, words.spatial_scale, words.height);
+    const auto horizontal = kernels::RoiAxis::Rounded(r.x1, r.x2, words.spatial_scale, words.width);
     FillBins(image, r.image, out, i, [&](const Planes& planes, int64_t row, int64_t column) {
-      const IntSpan rows = span(row, bin_h, y1, planes.H()), columns = span(column, bin_w, x1, planes.W());
+      const IntSpan rows = vertical.Bin(row, planes.H()), columns = horizontal.Bin(column, planes.W());
       if (rows.Length() < 1 || columns.Length() < 1) return vdupq_n_f32(0);
       float32x4_t most = vdupq_n_f32(kLowest);
       for (int64_t y = rows.begin; y < rows.end; ++y)
@@ -205,33 +165,15 @@ int RoiPoolingForward(const RoiGrid& words, const RuntimeTensor& image, const Ru
 int PsRoiPoolingForward(const PsRoiPoolingWords& words, const RuntimeTensor& image, const RuntimeTensor& regions,
                         const RuntimeTensor& out) {
   return ForEachRegion(image, regions, [&](int64_t i, const Region& r) {
-    // Scaled around its centre, then rounded to whole pixels of the network's input.
-    struct Axis {
-      float start, size;
-      Axis(float low, float high, const PsRoiPoolingWords& p) {
-        const float half = (high - low) * p.region_scale * 0.5f;
-        start = static_cast<float>(std::round(double{std::fma(low + high, 0.5f, -half)}) * p.spatial_scale);
-        const auto end =
-            static_cast<float>((std::round(double{std::fma(low + high, 0.5f, half)}) + 1) * p.spatial_scale);
-        size = std::max(end - start, 0.1f) / static_cast<float>(p.side);
-      }
-      IntSpan Bin(int64_t bin, int64_t extent) const {
-        return IntSpan(std::floor(std::fma(static_cast<float>(bin), size, start)),
-                       std::ceil(std::fma(static_cast<float>(bin + 1), size, start)), extent);
-      }
-    };
-    const Axis vertical(r.y1, r.y2, words), horizontal(r.x1, r.x2, words);
+    const kernels::PsRoiAxis vertical(r.y1, r.y2, words.region_scale, words.spatial_scale, words.side);
+    const kernels::PsRoiAxis horizontal(r.x1, r.x2, words.region_scale, words.spatial_scale, words.side);
     for (int64_t c = 0; c < words.channels; ++c)
       for (int64_t row = 0; row < words.side; ++row)
         for (int64_t column = 0; column < words.side; ++column) {
-          const IntSpan rows = vertical.Bin(row, image.dims[2]), columns = horizontal.Bin(column, image.dims[3]);
-          float sum = 0;
-          for (int64_t y = rows.begin; y < rows.end; ++y)
-            for (int64_t x = columns.begin; x < columns.end; ++x)
-              sum += image.Data()[image.Offset(r.image, (c * words.side + row) * words.side + column, y, x)];
-          const bool empty = rows.Length() < 1 || columns.Length() < 1;
+          const int64_t channel = (c * words.side + row) * words.side + column;
+          const auto cell = [&](int64_t y, int64_t x) { return image.Data()[image.Offset(r.image, channel, y, x)]; };
           out.Data()[out.Offset(i, c, row, column)] =
-              empty ? 0 : sum / static_cast<float>(rows.Length() * columns.Length());
+              kernels::BinMean(vertical.Bin(row, image.dims[2]), horizontal.Bin(column, image.dims[3]), cell);
         }
     return int{kOk};
   });

@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "network/runtime/kernels/window.h"
+#include "network/kernels/points.h"
+#include "network/kernels/window.h"
 
 namespace vrk {
 namespace {
@@ -93,8 +94,9 @@ int WindowGatherNc4hw4(const WindowGatherWords& words, const RuntimeTensor& imag
   const int64_t side = words.side;
   return ForEachWindow(image, centres, side, !words.clip, [&](int64_t n, int64_t window, Corner at) {
     for (int64_t block = 0; block < image.dims[1]; block += 4)
-      CopyWindow<4, Beyond::kZero>(image.Data() + image.Offset(n, block, 0, 0), image.dims[2], image.dims[3], at.y,
-                                   at.x, side, side, out.Data() + out.Offset(window, block, 0, 0));
+      kernels::CopyWindow<4, kernels::Beyond::kZero>(image.Data() + image.Offset(n, block, 0, 0), image.dims[2],
+                                                     image.dims[3], at.y, at.x, side, side,
+                                                     out.Data() + out.Offset(window, block, 0, 0));
   });
 }
 
@@ -154,14 +156,12 @@ void DrawHeatmapNc4hw4(const DrawHeatmapWords&, const RuntimeTensor& points, con
 
 void MainTransformForward(const PointFrame& frame, const RuntimeTensor& points, const RuntimeTensor& boxes,
                           const RuntimeTensor& out) {
-  MovePoints(frame, points, boxes, out,
-             [](float x, float low, float length, float extent) { return extent * (x - low) / length; });
+  MovePoints(frame, points, boxes, out, kernels::BoxToFrame);
 }
 
 void RoiTransformForward(const PointFrame& frame, const RuntimeTensor& points, const RuntimeTensor& boxes,
                          const RuntimeTensor& out) {
-  MovePoints(frame, points, boxes, out,
-             [](float x, float low, float length, float extent) { return std::fma(x / extent, length, low); });
+  MovePoints(frame, points, boxes, out, kernels::FrameToBox);
 }
 
 }  // namespace vrk

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "network/kernels/panels.h"
+#include "network/kernels/window.h"
 #include "network/runtime/kernels/convolution/gemm_conv.h"
 #include "network/runtime/kernels/convolution/group.h"
 #include "network/runtime/kernels/convolution/tile_gemm.h"
@@ -35,7 +36,8 @@ void DeconvCol2imC4(const ConvShape& s, const float* columns, const float* bias,
   std::fill_n(out, 4 * s.OutPixels(), 0.0f);
   for (int64_t ky = 0; ky < s.kernel_h; ++ky)
     for (int64_t kx = 0; kx < s.kernel_w; ++kx, columns += 4 * s.Pixels()) {
-      const Inside rows(ky - s.pad_h, s.stride_h, s.h, s.out_h), inside(kx - s.pad_w, s.stride_w, s.w, s.out_w);
+      const kernels::Inside rows(ky - s.pad_h, s.stride_h, s.h, s.out_h),
+          inside(kx - s.pad_w, s.stride_w, s.w, s.out_w);
       for (int64_t y = rows.begin; y < rows.begin + rows.count; ++y) {
         const float* in = columns + 4 * (y * s.w + inside.begin);
         int64_t to = (y * s.stride_h + ky - s.pad_h) * s.out_w + inside.begin * s.stride_w + kx - s.pad_w;

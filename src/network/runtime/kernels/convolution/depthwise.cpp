@@ -6,7 +6,7 @@
 
 #include "network/kernels/asm/armv8_kernels.h"
 #include "network/kernels/core_type.h"
-#include "network/runtime/kernels/window.h"
+#include "network/kernels/window.h"
 
 namespace vrk {
 namespace {
@@ -61,8 +61,9 @@ void DepthwiseRowsGeneric(const ConvShape& s, const float* in, int64_t in_width,
         for (int i = 0; i < kCols; ++i) sum[i] = vfmaq_f32(sum[i], weight, pixel(i));
       };
       if (kCols > 1 && s.stride_w == 1)
-        Slide<kCols>(window, s.kernel_w,
-                     [&](int64_t kx, const float32x4_t* pixels) { add(kx, [&](int i) { return pixels[i]; }); });
+        kernels::Slide<kCols>(window, s.kernel_w, [&](int64_t kx, const float32x4_t* pixels) {
+          add(kx, [&](int i) { return pixels[i]; });
+        });
       else
         for (int64_t kx = 0; kx < s.kernel_w; ++kx)
           add(kx, [&](int i) { return vld1q_f32(window + 4 * (kx + int64_t{i} * s.stride_w)); });
@@ -98,7 +99,7 @@ void Block(const ConvShape& s, const float* in, const Filter& f, const float* bi
     in += 4 * (std::max<int64_t>(-f.top, 0) * s.w + std::max<int64_t>(-f.left, 0));
   } else {
     in_width = f.window_cols;
-    CopyWindow<4, Beyond::kZero>(in, s.h, s.w, -f.top, -f.left, f.window_rows, in_width, scratch);
+    kernels::CopyWindow<4, kernels::Beyond::kZero>(in, s.h, s.w, -f.top, -f.left, f.window_rows, in_width, scratch);
     in = scratch;
   }
   for (const Kernel& k : kKernels)

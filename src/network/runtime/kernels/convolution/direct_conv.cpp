@@ -7,8 +7,8 @@
 #include "network/kernels/asm/armv8_kernels.h"
 #include "network/kernels/core_type.h"
 #include "network/kernels/panels.h"
+#include "network/kernels/window.h"
 #include "network/runtime/kernels/convolution/group.h"
-#include "network/runtime/kernels/window.h"
 
 namespace vrk {
 namespace {
@@ -94,7 +94,7 @@ int Forward(const ConvShape& s, const ConvData& data) {
     const int64_t row = 4 * kLanes * in_cols;  // bytes
     float* const sums = d.scratch + in_rows * in_cols * depth;
     for (int64_t c = 0; c < depth; c += kLanes)
-      CopyWindow<kLanes, kBorder == kMirroredBorder ? Beyond::kMirror : Beyond::kZero>(
+      kernels::CopyWindow<kLanes, kBorder == kMirroredBorder ? kernels::Beyond::kMirror : kernels::Beyond::kZero>(
           d.in + c * s.Pixels(), s.h, s.w, y * s.stride_h - s.pad_h, x * s.stride_w - s.pad_w, in_rows, in_cols,
           d.scratch + c * in_rows * in_cols);
 

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "network/kernels/panels.h"
+#include "network/kernels/window.h"
 #include "network/runtime/kernels/convolution/group.h"
 #include "network/runtime/kernels/convolution/tile_gemm.h"
 
@@ -135,7 +136,7 @@ int Forward(const ConvShape& s, const ConvData& d) {
     const ColourTaps taps(s, product.a, reinterpret_cast<int64_t*>(front));
     TileGemm in_place = product;
     in_place.taps = taps.list;
-    const Inside from(taps.left - s.pad_w, 2, s.out_w, s.w), to(taps.right - s.pad_w, 2, s.out_w, s.w);
+    const kernels::Inside from(taps.left - s.pad_w, 2, s.out_w, s.w), to(taps.right - s.pad_w, 2, s.out_w, s.w);
     for (int64_t y = 0; y < s.out_h; ++y) {
       const int64_t in_y = y * s.stride_h - s.pad_h + taps.top, row = y * s.out_w, end = row + s.out_w;
       const int64_t left = in_y >= 0 && in_y + taps.bottom - taps.top < s.h ? row + from.begin : end;
@@ -160,7 +161,7 @@ void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t f
         for (int64_t kx = 0; kx < s.kernel_w; ++kx, row += 4 * count) {
           const int64_t in_y = y * s.stride_h - s.pad_h + ky * s.dilation_h;
           const int64_t in_x = x * s.stride_w - s.pad_w + kx * s.dilation_w;
-          const Inside inside(in_x, s.stride_w, in_y >= 0 && in_y < s.h ? run : 0, s.w);
+          const kernels::Inside inside(in_x, s.stride_w, in_y >= 0 && in_y < s.h ? run : 0, s.w);
           std::fill_n(row, 4 * inside.begin, 0.0f);
           if (inside.count > 0)
             CopyVectors(in + ((block * s.h + in_y) * s.w + in_x + inside.begin * s.stride_w) * 4, 4 * s.stride_w,

@@ -33,19 +33,6 @@ inline constexpr auto TiledGemmConvForward = GemmConvForward, TiledGemmConvForwa
 uint64_t GemmConvStoredWeightSize(const ConvShape& s);
 void GemmConvRepack(const ConvShape& s, const float* stored, float* packed);
 
-// Of `count` positions from `from` on, `step` apart: the first that is inside [0, size), and how many are.
-struct Inside {
-  int64_t begin = 0, count;
-  Inside(int64_t from, int64_t step, int64_t positions, int64_t size) : count(positions) {
-    if (from >= 0 && from + (positions - 1) * step < size) return;
-    const auto reaching = [&](int64_t place) {
-      return std::clamp<int64_t>((place - from + step - 1) / step, 0, positions);
-    };
-    begin = from < 0 ? reaching(0) : 0;
-    count = from < size ? reaching(size) - begin : 0;
-  }
-};
-
 // For output pixels first to first + count, in reading order: the vectors of four channels under the filter, one row of
 // `count` vectors for each block of channels, filter row and filter column.
 void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out);

@@ -6,8 +6,8 @@
 
 #include "network/kernels/asm/armv8_kernels.h"
 #include "network/kernels/panels.h"
+#include "network/kernels/window.h"
 #include "network/runtime/kernels/convolution/group.h"
-#include "network/runtime/kernels/window.h"
 
 namespace vrk {
 namespace {
@@ -60,8 +60,8 @@ int Forward(const ConvShape& s, const ConvData& d) {
   const auto compute = [&](int64_t group, const ConvData& g) {
     float *const padded = g.scratch, *const panels = padded + PaddedSize(s), *const tiles = panels + depth * columns;
     for (int64_t c = 0; c < s.GroupInputs(); ++c)
-      CopyWindow<1, Beyond::kZero>(g.in + c * s.Pixels(), s.h, s.w, -s.pad_h, -s.pad_w, PaddedRows(s), PaddedColumns(s),
-                                   padded + c * PaddedRows(s) * PaddedColumns(s));
+      kernels::CopyWindow<1, kernels::Beyond::kZero>(g.in + c * s.Pixels(), s.h, s.w, -s.pad_h, -s.pad_w, PaddedRows(s),
+                                                     PaddedColumns(s), padded + c * PaddedRows(s) * PaddedColumns(s));
     for (int64_t first = 0; first < pixels; first += columns) {
       const int64_t count = std::min(columns, pixels - first), whole = base::RoundUp(count, kTile);
       for (int64_t i = 0; i < count; i += kTile) Unfold(s, padded, first + i, panels + i * depth);

@@ -4,10 +4,10 @@
 #include <limits>
 
 #include "network/kernels/small_gemm.h"
+#include "network/kernels/window.h"
 #include "network/kernels/winograd/tile.h"
 #include "network/kernels/winograd/weights.h"
 #include "network/runtime/kernels/convolution/convolution.h"
-#include "network/runtime/kernels/window.h"
 
 namespace vrk {
 namespace {
@@ -34,7 +34,7 @@ class Winograd {
   Winograd(const ConvShape& s, const ConvData& d, Border border, Activation activation)
       : s_(s),
         d_(d),
-        beyond_(border == kMirroredBorder ? Beyond::kMirror : Beyond::kZero),
+        beyond_(border == kMirroredBorder ? kernels::Beyond::kMirror : kernels::Beyond::kZero),
         lowest_(vdupq_n_f32(activation == kRelu ? 0 : -std::numeric_limits<float>::infinity())) {}
 
   int Run() {
@@ -85,14 +85,15 @@ class Winograd {
     int64_t width = s_.w, left = x;  // of the plane, and where the window begins in it
     if (y < 0 || y + F::n > s_.h) {
       width = tiles * kTile + kOverlap, left = 0;
-      (beyond_ == Beyond::kMirror ? CopyWindow<4, Beyond::kMirror>
-                                  : CopyWindow<4, Beyond::kZero>)(plane, s_.h, s_.w, y, x, F::n, width, copy);
+      (beyond_ == kernels::Beyond::kMirror
+           ? kernels::CopyWindow<4, kernels::Beyond::kMirror>
+           : kernels::CopyWindow<4, kernels::Beyond::kZero>)(plane, s_.h, s_.w, y, x, F::n, width, copy);
       window = copy;
     }
     TransformInput<F, kSums, 10>(
         tiles,
         [&](int j, float32x4_t(&column)[F::n]) CVFACE_UNROLLED {
-          const int64_t from = SourceOf(beyond_, left + j, width);
+          const int64_t from = kernels::SourceOf(beyond_, left + j, width);
           const float* at = window + 4 * (from - left);
           Unroll<F::n>([&](auto i)
                            CVFACE_UNROLLED { column[i] = from < 0 ? vdupq_n_f32(0) : vld1q_f32(at + i * 4 * width); });
@@ -144,7 +145,7 @@ class Winograd {
 
   const ConvShape& s_;
   const ConvData& d_;
-  const Beyond beyond_;
+  const kernels::Beyond beyond_;
   const float32x4_t lowest_;  // of an output value
   const int64_t in_channels_ = base::RoundUp(s_.c, 4), out_channels_ = base::RoundUp(s_.outputs, 4);
   const int64_t tile_cols_ = (s_.out_w + F::m - 1) / F::m;

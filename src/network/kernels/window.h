@@ -4,9 +4,10 @@
 #include <arm_neon.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
-namespace vrk {
+namespace kernels {
 
 enum class Beyond : uint8_t {  // what a window holds beyond the plane
   kZero,
@@ -17,6 +18,41 @@ enum class Beyond : uint8_t {  // what a window holds beyond the plane
 constexpr int64_t SourceOf(Beyond beyond, int64_t i, int64_t size) {
   if (beyond == Beyond::kMirror) i = i < 0 ? -i : i < size ? i : 2 * (size - 1) - i;
   return i >= 0 && i < size ? i : -1;
+}
+
+// Of `positions` places from `from` on, `step` apart: the first that is inside [0, size), and how many are.
+struct Inside {
+  int64_t begin = 0, count;
+  Inside(int64_t from, int64_t step, int64_t positions, int64_t size) : count(positions) {
+    if (from >= 0 && from + (positions - 1) * step < size) return;
+    const auto reaching = [&](int64_t place) {
+      return std::clamp<int64_t>((place - from + step - 1) / step, 0, positions);
+    };
+    begin = from < 0 ? reaching(0) : 0;
+    count = from < size ? reaching(size) - begin : 0;
+  }
+};
+
+// The part of a pooling window that lies inside the plane, along one axis.
+struct PoolRange {
+  int64_t begin, end;
+  int64_t padded;  // length with padding
+  PoolRange(int64_t window, int64_t stride, int64_t pad, int64_t position, int64_t extent) {
+    const int64_t first = position * stride - pad, last = std::min(first + window, extent + pad);
+    begin = std::max<int64_t>(first, 0);
+    end = std::min(last, extent);
+    padded = last - first;
+  }
+  int64_t Length() const { return end - begin; }
+};
+
+// How many pooling windows there are along one axis; the stride is at least 1. When either axis is `padded`, a last
+// window that would begin behind the plane is left out.
+inline int64_t PooledExtent(int64_t extent, int64_t window, int64_t stride, int64_t pad, bool round_up, bool padded) {
+  const float steps = static_cast<float>(extent + 2 * pad - window) / static_cast<float>(stride);
+  const auto windows = static_cast<int64_t>(round_up ? std::ceil(steps) : std::floor(steps)) + 1;
+  const bool behind = (windows - 1) * stride - pad >= extent;
+  return padded && behind ? windows - 1 : windows;
 }
 
 // Copies rows y to y + rows - 1 and columns x to x + cols - 1 of a plane of height x width pixels. The pixels of the
@@ -67,4 +103,4 @@ inline void Slide(const float* row, int64_t cols, Step step) {
   }
 }
 
-}  // namespace vrk
+}  // namespace kernels

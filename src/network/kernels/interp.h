@@ -1,0 +1,20 @@
+// Bilinear resizing of planes whose pixels are one float or four.
+#pragma once
+
+#include <cstdint>
+
+namespace kernels {
+
+// Two resized rows, and for each column where it comes from.
+template <int kFloats>
+constexpr uint64_t InterpScratchSize(uint64_t out_w) {
+  return out_w * (2 * kFloats * sizeof(float) + 12);
+}
+
+// The first and last pixels of input and output meet when `align_corners`, otherwise their outer edges. Rows are
+// resized first; each step is low + weight * (high - low), fused.
+template <int kFloats>
+void InterpBilinear(const float* in, int64_t planes, int h, int w, int out_h, int out_w, bool align_corners,
+                    float* scratch, float* out);
+
+}  // namespace kernels

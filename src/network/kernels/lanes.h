@@ -1,0 +1,63 @@
+// Loops over arrays with one body for vectors of four floats and for the single values behind them.
+#pragma once
+
+#include <arm_neon.h>
+
+#include <cmath>
+#include <cstdint>
+#include <type_traits>
+
+namespace kernels {
+
+// The same operations on one value and on four.
+template <class V>
+V All(float value) {
+  if constexpr (std::is_same_v<V, float>)
+    return value;
+  else
+    return vdupq_n_f32(value);
+}
+inline float Fma(float a, float b, float sum) { return std::fma(a, b, sum); }
+inline float32x4_t Fma(float32x4_t a, float32x4_t b, float32x4_t sum) { return vfmaq_f32(sum, a, b); }
+inline float Greater(float most, float x) { return x > most ? x : most; }
+inline float32x4_t Greater(float32x4_t most, float32x4_t x) { return vbslq_f32(vcgtq_f32(x, most), x, most); }
+
+// Calls body(load, store) for vectors of four, then for single values: load(p) and store(p, value) move p[i].
+template <class Body>
+void ForEach(uint64_t begin, uint64_t end, Body body) {
+  uint64_t i = begin;
+  for (; i + 4 <= end; i += 4)
+    body([i](const float* p) { return vld1q_f32(p + i); },
+         [i](float* p, float32x4_t value) { vst1q_f32(p + i, value); });
+  for (; i < end; ++i) body([i](const float* p) { return p[i]; }, [i](float* p, float value) { p[i] = value; });
+}
+
+// out = alpha * value, or beta * out + alpha * value. value(load) gives one value or four.
+template <class Value>
+void Blend(uint64_t begin, uint64_t end, float* out, float alpha, float beta, Value value) {
+  ForEach(begin, end, [&](auto load, auto store) {
+    const auto r = value(load);
+    using V = std::remove_const_t<decltype(r)>;
+    const V product = All<V>(alpha) * r;
+    store(out, beta == 0 ? product : Fma(All<V>(beta), load(out), product));
+  });
+}
+inline void Blend(float r, float* out, float alpha, float beta) {
+  *out = beta == 0 ? alpha * r : std::fma(beta, *out, alpha * r);
+}
+
+// Four sums over groups of four, one over the rest, then all together. term(sum, load) adds one value or four.
+template <class Term>
+float LaneSum(uint64_t count, Term term) {
+  float32x4_t sums = vdupq_n_f32(0);
+  float rest = 0;
+  ForEach(0, count, [&](auto load, auto) {
+    if constexpr (std::is_same_v<decltype(load(nullptr)), float>)
+      rest = term(rest, load);
+    else
+      sums = term(sums, load);
+  });
+  return ((sums[0] + sums[1]) + sums[2]) + sums[3] + rest;
+}
+
+}  // namespace kernels
