@@ -21,6 +21,15 @@ inline float Fma(float a, float b, float sum) { return std::fma(a, b, sum); }
 inline float32x4_t Fma(float32x4_t a, float32x4_t b, float32x4_t sum) { return vfmaq_f32(sum, a, b); }
 inline float Greater(float most, float x) { return x > most ? x : most; }
 inline float32x4_t Greater(float32x4_t most, float32x4_t x) { return vbslq_f32(vcgtq_f32(x, most), x, most); }
+// Not-a-number stays so in a vector; as a single value it gives the bound.
+inline float Max(float x, float bound) { return x > bound ? x : bound; }
+inline float32x4_t Max(float32x4_t x, float bound) { return vmaxq_f32(x, vdupq_n_f32(bound)); }
+inline float Min(float x, float bound) { return x < bound ? x : bound; }
+inline float32x4_t Min(float32x4_t x, float bound) { return vminq_f32(x, vdupq_n_f32(bound)); }
+template <class V>
+V Leaky(V x, float slope) {
+  return Fma(Min(x, 0), All<V>(slope), Max(x, 0));
+}
 
 // Calls body(load, store) for vectors of four, then for single values: load(p) and store(p, value) move p[i].
 template <class Body>
@@ -30,6 +39,19 @@ void ForEach(uint64_t begin, uint64_t end, Body body) {
     body([i](const float* p) { return vld1q_f32(p + i); },
          [i](float* p, float32x4_t value) { vst1q_f32(p + i, value); });
   for (; i < end; ++i) body([i](const float* p) { return p[i]; }, [i](float* p, float value) { p[i] = value; });
+}
+
+// out[i] = function(in[i]...), for one value or four. Four vectors are computed before one is stored: `out` may be an
+// input, so the compiler cannot arrange that, and a core that issues in order would wait for every result.
+template <class Function, class... Inputs>
+void Map(uint64_t count, float* out, Function function, const Inputs*... in) {
+  uint64_t i = 0;
+  for (; i + 16 <= count; i += 16) {
+    float32x4_t results[4];
+    for (int k = 0; k < 4; ++k) results[k] = function(vld1q_f32(in + i + 4 * k)...);
+    for (int k = 0; k < 4; ++k) vst1q_f32(out + i + 4 * k, results[k]);
+  }
+  ForEach(i, count, [&](auto load, auto store) { store(out, function(load(in)...)); });
 }
 
 // out = alpha * value, or beta * out + alpha * value. value(load) gives one value or four.
