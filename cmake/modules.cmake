@@ -47,14 +47,15 @@ function(cvface_embed target name)
 endfunction()
 
 # cvface_test(NAME SOURCE... [PACKAGES] [PHOTOS] [THREADS FILTER]): a GoogleTest program over the internal names of the
-# library. PACKAGES gives it the built-in model packages, PHOTOS the pictures of tests/api/photo.h. With the
-# thread sanitizer, only programs with THREADS are built, and only their tests that pass the filter run.
+# library. PACKAGES gives it the built-in model packages and CVFACE_MODELS, the folder of the others; PHOTOS the
+# pictures of tests/api/photo.h. With the thread sanitizer, only programs with THREADS are built, and only their tests
+# that pass the filter run.
 function(cvface_test name)
   cmake_parse_arguments(ARG "PACKAGES;PHOTOS" "THREADS" "" ${ARGN})
   add_executable(test_${name} ${ARG_UNPARSED_ARGUMENTS})
   target_link_libraries(test_${name} PRIVATE cvface_internal GTest::gmock_main)
   if(ARG_PACKAGES)
-    target_link_libraries(test_${name} PRIVATE cvface_packages)
+    target_link_libraries(test_${name} PRIVATE cvface_packages cvface_package_files)
   endif()
   if(ARG_PHOTOS)
     target_link_libraries(test_${name} PRIVATE cvface_photos)

@@ -301,8 +301,8 @@ CV_FACE_API cv_result_t cv_face_segment_get_mask_threshold(cv_handle_t handle, f
 
 /* ---- Irises ----------------------------------------------------------------------------------------------------- */
 
-/* One iris model serves the whole process. This library is delivered without one: creating it returns a negative code.
- * Destroying it is possible at any time, also when there is none. */
+/* One iris model serves the whole process. It is built in; creating it again replaces it. Destroying it is possible at
+ * any time, also when there is none. */
 CV_FACE_API cv_result_t kv_iris_create_handle(void);
 CV_FACE_API void kv_iris_destroy(void);
 

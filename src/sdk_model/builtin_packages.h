@@ -1,4 +1,4 @@
-// The model packages inside the library, for cv_common_load_model_from_buffer. An absent one is two null pointers.
+// The model packages inside the library, for cv_common_load_model_from_buffer.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 extern "C" const uint8_t cvface_detector_begin[], cvface_detector_end[], cvface_fast_detector_begin[],
     cvface_fast_detector_end[], cvface_aligner_106_begin[], cvface_aligner_106_end[], cvface_aligner_21_begin[],
     cvface_aligner_21_end[], cvface_aligner_282_begin[], cvface_aligner_282_end[], cvface_template_begin[],
-    cvface_template_end[], cvface_pose_begin[], cvface_pose_end[];
+    cvface_template_end[], cvface_pose_begin[], cvface_pose_end[], cvface_iris_begin[], cvface_iris_end[];
 
 namespace protector {
 
@@ -22,6 +22,6 @@ inline constexpr BuiltinPackage kAligner21Package{cvface_aligner_21_begin, cvfac
 inline constexpr BuiltinPackage kAligner282Package{cvface_aligner_282_begin, cvface_aligner_282_end};
 inline constexpr BuiltinPackage kTemplatePackage{cvface_template_begin, cvface_template_end};
 inline constexpr BuiltinPackage kPosePackage{cvface_pose_begin, cvface_pose_end};
-inline constexpr BuiltinPackage kIrisPackage{};
+inline constexpr BuiltinPackage kIrisPackage{cvface_iris_begin, cvface_iris_end};
 
 }  // namespace protector

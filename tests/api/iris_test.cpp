@@ -28,10 +28,9 @@ const TestImage kFrame(CV_PIX_FMT_GRAY8, 300, 200, Bytes(300 * 200, 9), 300);
 
 }  // namespace
 
-TEST(Iris, IsNotDelivered) {
+TEST(Iris, HasToBeCreatedFirst) {
   StageFace face;
   OpenEyes(face);
-  EXPECT_EQ(kv_iris_create_handle(), -1);
   float marker, *output = &marker;
   EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, &face.record, 0), 0);
   EXPECT_EQ(output, &marker);
@@ -45,8 +44,8 @@ TEST(Iris, IsNotDelivered) {
 
 TEST(Iris, WorksWithAPackage) {
   ASSERT_EQ(CreateFixedIris(), CV_OK);
-  ASSERT_EQ(CreateFixedIris(), CV_OK);     // takes the place of the first
-  EXPECT_EQ(kv_iris_create_handle(), -1);  // changes nothing
+  ASSERT_EQ(CreateFixedIris(), CV_OK);  // takes the place of the first
+  EXPECT_EQ(CreateIris({}), -1);        // changes nothing
   StageFace good, closed, few(105);
   OpenEyes(good);
   OpenEyes(few);

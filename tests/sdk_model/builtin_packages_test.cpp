@@ -1,4 +1,4 @@
-// The networks inside the library, on a picture whose results are known.
+// The networks of our packages, inside the library and beside it, on a picture whose results are known.
 #include "sdk_model/builtin_packages.h"
 
 #include <gmock/gmock.h>
@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "sdk_model/open_package.h"
 #include "sdk_model/packages.h"
 
 using protector::CaffeModel;
@@ -24,11 +25,18 @@ std::unique_ptr<CaffeModel> LoadNetwork(protector::BuiltinPackage package, const
   return loader ? Load<CaffeModel>(*loader, name) : nullptr;
 }
 
-// Three planes, blue first.
-ShadowBlob Picture(int height, int width, float scale, float shift) {
-  ShadowBlob blob({1, 3, height, width});
+std::unique_ptr<CaffeModel> LoadNetwork(const std::string& file, const char* name) {
+  Package package;
+  EXPECT_EQ(package.Open((CVFACE_MODELS "/" + file).c_str()), 0);
+  return package.get() ? Load<CaffeModel>(*package.get(), name) : nullptr;
+}
+
+// Planes are counted on through the items, from `first_plane`. The first of three is the blue one.
+ShadowBlob Picture(const ShadowBlob::shape_t& shape, float scale, float shift, int first_plane = 0) {
+  const auto [items, channels, height, width] = shape;
+  ShadowBlob blob(shape);
   auto* value = reinterpret_cast<float*>(blob.data.get());
-  for (int c = 0; c < 3; ++c)
+  for (int c = first_plane; c < first_plane + items * channels; ++c)
     for (int y = 0; y < height; ++y)
       for (int x = 0; x < width; ++x)
         *value++ = static_cast<float>((7 * x + 13 * y + 29 * c + x * y % 11) % 64) * scale + shift;
@@ -56,6 +64,7 @@ TEST(BuiltinPackages, HoldSettingsAndANetwork) {
       {protector::kAligner282Package, "param", "align", {1, 3, 192, 192}, {1, 564, 1, 1}},
       {protector::kTemplatePackage, "param", "track", {1, 1, 127, 127}, {1, 2, 33, 33}},
       {protector::kPosePackage, "mean_pose", "pose", {1, 212, 1, 1}, {1, 3, 1, 1}},
+      {protector::kIrisPackage, "param", "align", {2, 3, 48, 48}, {2, 10, 1, 1}},
   };
   for (const auto& row : cases) {
     const auto loader = OpenBuiltin(row.package);
@@ -72,7 +81,7 @@ TEST(BuiltinPackages, HoldSettingsAndANetwork) {
 TEST(BuiltinPackages, DetectorNetwork) {
   const auto net = LoadNetwork(protector::kFastDetectorPackage, "detect");
   ASSERT_TRUE(net);
-  std::vector<ShadowBlob> inputs = {Picture(128, 192, 1 / 32.f, -1)};
+  std::vector<ShadowBlob> inputs = {Picture({1, 3, 128, 192}, 1 / 32.f, -1)};
   const auto outputs = net->Run(inputs, false);
   ASSERT_EQ(outputs.size(), 4u);
   const double sums[] = {4.127, 14545, 0.9644, 2622};
@@ -85,7 +94,7 @@ TEST(BuiltinPackages, DetectorNetwork) {
 TEST(BuiltinPackages, AlignerNetwork) {
   const auto net = LoadNetwork(protector::kAligner106Package, "align");
   ASSERT_TRUE(net);
-  std::vector<ShadowBlob> inputs = {Picture(192, 192, 1 / 64.f, 0)};
+  std::vector<ShadowBlob> inputs = {Picture({1, 3, 192, 192}, 1 / 64.f, 0)};
   const auto outputs = net->Run(inputs, false);
   ASSERT_EQ(outputs.size(), 3u);
   const protector::ShadowBlob_<float> points(outputs[0]), score(outputs[1]), visible(outputs[2]);
@@ -121,4 +130,55 @@ TEST(BuiltinPackages, TemplateNetworkFindsThePartAgain) {
   const auto* best = std::max_element(scores, scores + 33 * 33);
   EXPECT_EQ(best - scores, (16 + kRow) * 33 + 16 + kColumn);
   EXPECT_NEAR(*best, 7.8, 0.02);
+}
+
+TEST(BuiltinPackages, IrisNetwork) {
+  const auto net = LoadNetwork(protector::kIrisPackage, "align");
+  ASSERT_TRUE(net);
+  std::vector<ShadowBlob> inputs = {Picture({2, 3, 48, 48}, 1 / 64.f, 0)};
+  const auto outputs = net->Run(inputs, false);
+  ASSERT_EQ(outputs.size(), 1u);
+  const protector::ShadowBlob_<float> points(outputs[0]);
+  EXPECT_NEAR(Sum(points), 568.42, 0.1);
+  const std::pair<int, double> known[] = {{0, 34.36}, {1, 27.07}, {2, 37.72}, {3, 26.30}, {10, 26.39}, {11, 25.79}};
+  for (const auto& [index, value] : known) EXPECT_NEAR(points[index], value, 0.02) << index;
+}
+
+TEST(PackageFiles, MouthNetwork) {
+  const auto net = LoadNetwork("mouth_mask.kv", "segmentation");
+  ASSERT_TRUE(net);
+  std::vector<ShadowBlob> inputs = {Picture({1, 1, 64, 64}, 1 / 16.f, -2), Picture({1, 1, 64, 64}, 1 / 64.f, 0, 1)};
+  const auto outputs = net->Run(inputs, false);
+  ASSERT_EQ(outputs.size(), 1u);
+  EXPECT_NEAR(Sum(outputs[0]), 4039.2, 0.5);
+  const float* mask = protector::ShadowBlob_<float>(outputs[0]).values();
+  const float* smallest = std::min_element(mask, mask + 64 * 64);
+  EXPECT_EQ(smallest - mask, 18 * 64 + 34);
+  EXPECT_NEAR(*smallest, 0.8009, 0.002);
+}
+
+TEST(PackageFiles, AttributeNetworks) {
+  const struct {
+    const char *file, *network;
+    int faces;
+    std::vector<float> values;  // of all outputs: ages and probabilities
+  } cases[] = {
+      {"attribute_detector.kv",
+       "attributes",
+       1,
+       {61.745, 0.8575, 0.1425, 0.3389, 0.1476, 0.1869, 0.1546, 0.0209, 0.0123, 0.1389}},
+      {"attribute_classify.kv", "model", 1, {0.3268, 0.6732, 0, 61.745}},
+      {"attribute_matrix.kv", "attribute", 2, {0.1425, 0.8575, 0.2212, 0.7788, 61.745, 55.708}},
+  };
+  for (const auto& row : cases) {
+    const auto net = LoadNetwork(row.file, row.network);
+    ASSERT_TRUE(net) << row.file;
+    std::vector<ShadowBlob> inputs = {Picture({row.faces, 3, 112, 112}, 0.05f, -1.6f)};
+    std::vector<float> values;
+    for (const ShadowBlob& output : net->Run(inputs, false))
+      std::copy_n(protector::ShadowBlob_<float>(output).values(), output.count, std::back_inserter(values));
+    ASSERT_EQ(values.size(), row.values.size()) << row.file;
+    for (size_t i = 0; i < values.size(); ++i)
+      EXPECT_NEAR(values[i], row.values[i], row.values[i] > 1 ? 0.02 : 0.002) << row.file << " " << i;
+  }
 }
