@@ -3,27 +3,34 @@
 #include <algorithm>
 #include <utility>
 
+#include "network/runtime/tensor.h"
 #include "sdk_model/package.h"
 
 namespace protector {
 
 using kvsdk::core::CV_Common_Exception;
 
+// Memory that runs out inside the runtime ends a call as it does anywhere else.
+static bool Succeeded(int status) {
+  if (status == vrk::kNoMemory) throw std::bad_alloc();
+  return status == vrk::kOk;
+}
+
 bool CaffeModelVRK3::Init(TarModelResource& resource, const std::string& name, cv_model_net_config_t) {
   name_ = name;
   const kv_model::ModelFile* entry = resource.FindEntry(name, false);
   const ByteView* network = entry && entry->file_size() ? resource.FindFile(entry->file(0) + "/model.vncr") : nullptr;
-  if (!network || runtime_.LoadMemory(network->data(), network->size()) != 0) return false;
+  if (!network || !Succeeded(runtime_.LoadMemory(network->data(), network->size()))) return false;
   vrk::TensorInfo tensor;
   const auto& wanted = entry->caffe_param().output_name();
   outputs_.assign(wanted.begin(), wanted.end());
   if (outputs_.empty())
-    for (size_t i = 0; runtime_.Output(i, &tensor) == 0; ++i) outputs_.push_back(tensor.name);
-  return std::ranges::all_of(outputs_, [&](const auto& output) { return runtime_.Find(output, &tensor) == 0; });
+    for (size_t i = 0; Succeeded(runtime_.Output(i, &tensor)); ++i) outputs_.push_back(tensor.name);
+  return std::ranges::all_of(outputs_, [&](const auto& output) { return Succeeded(runtime_.Find(output, &tensor)); });
 }
 
 void CaffeModelVRK3::SetBlobReadWrite(const std::string& name) {
-  if (runtime_.MarkReadWrite(name) != 0)
+  if (!Succeeded(runtime_.MarkReadWrite(name)))
     throw CV_Common_Exception("CaffeModelVRK3::SetBlobReadWrite blob not found", -4);
 }
 
@@ -35,26 +42,26 @@ NetworkModel::TensorInfo CaffeModelVRK3::Describe(vrk::TensorInfo tensor) {
 
 NetworkModel::TensorInfo CaffeModelVRK3::Input(size_t index) {
   vrk::TensorInfo tensor{};
-  runtime_.Input(index, &tensor);
+  Succeeded(runtime_.Input(index, &tensor));
   return Describe(std::move(tensor));
 }
 
 std::optional<NetworkModel::TensorInfo> CaffeModelVRK3::Find(const std::string& name) {
   vrk::TensorInfo tensor;
-  if (runtime_.Find(name, &tensor) != 0) return {};
+  if (!Succeeded(runtime_.Find(name, &tensor))) return {};
   return Describe(std::move(tensor));
 }
 
 bool CaffeModelVRK3::SetInputShapes(std::span<const shape_t> shapes) {
-  return runtime_.SetInputShapes(shapes.data(), shapes.size()) == 0;
+  return Succeeded(runtime_.SetInputShapes(shapes.data(), shapes.size()));
 }
 
 bool CaffeModelVRK3::Write(const TensorInfo& tensor, sdk_cv::ElementType type, const void* data) {
-  return runtime_.CopyIn(tensor.name, type, data, tensor.Elements()) == 0;
+  return Succeeded(runtime_.CopyIn(tensor.name, type, data, tensor.Elements()));
 }
 
 void CaffeModelVRK3::Read(const TensorInfo& tensor, sdk_cv::ElementType type, void* data) {
-  if (runtime_.CopyOut(tensor.name, type, data, tensor.Elements()) != 0)
+  if (!Succeeded(runtime_.CopyOut(tensor.name, type, data, tensor.Elements())))
     throw CV_Common_Exception("CaffeModelVRK3::GetOutput fail", -4);
 }
 

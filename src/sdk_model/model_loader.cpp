@@ -136,6 +136,8 @@ Model* ModelLoader::LoadByName(const std::string& name) {
       const NetConfig& config = configs_[name];
       model = MakeNetwork(*resource_, *entry, {config.engine, config.option ? &*config.option : nullptr});
     }
+  } catch (const std::bad_alloc&) {
+    throw;         // no fault of the package
   } catch (...) {  // engines throw what they like
   }
   if (!model) LogFailure("load model", name);

@@ -41,7 +41,8 @@ TEST(Memory, RunsOutWithoutHarm) {
         const cv_result_t result = create ? family.create(&made, nullptr, kFlags) : run(&faces, &count);
         enough = allocations.left > 0;
         allocations.left = -1;
-        EXPECT_LE(result, 0);
+        EXPECT_TRUE(result == CV_OK || result == CV_E_OUT_OF_MEMORY)
+            << family.name << allowed << once << ": " << result;
         EXPECT_EQ(made != nullptr, create && result == CV_OK) << family.name << allowed << once;
         EXPECT_EQ(faces != nullptr, count > 0) << family.name << allowed << once;
         const bool may_miss = family.run == cv_face_track;  // finds the face in the next frame

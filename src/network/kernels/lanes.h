@@ -68,6 +68,13 @@ inline void Blend(float r, float* out, float alpha, float beta) {
   *out = beta == 0 ? alpha * r : std::fma(beta, *out, alpha * r);
 }
 
+// Of each of `count` vectors only the first 1 to 3 lanes stay; the others become 0.
+inline void ClearLanes(float* vectors, int64_t count, int64_t kept) {
+  const uint32x4_t mask = {~0u, kept > 1 ? ~0u : 0, kept > 2 ? ~0u : 0, 0};
+  for (float* at = vectors; at < vectors + 4 * count; at += 4)
+    vst1q_f32(at, vreinterpretq_f32_u32(vandq_u32(vreinterpretq_u32_f32(vld1q_f32(at)), mask)));
+}
+
 // Four sums over groups of four, one over the rest, then all together. term(sum, load) adds one value or four.
 template <class Term>
 float LaneSum(uint64_t count, Term term) {

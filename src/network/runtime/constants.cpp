@@ -50,6 +50,8 @@ std::vector<uint32_t> ConstantUncompress(const uint32_t* words, uint32_t count, 
           "(data.size()) == (2+compressed_length_32b/sizeof(float)+(compressed_length_32b%sizeof(float)==0?0:1))");
   Require(raw_length % 4 == 0, "(raw_length_32b%sizeof(float)) == (0)");
   Require(raw_length <= 16 * uint64_t{elements} + (1 << 20), "(raw_length_32b) <= (16*element_num+1048576)");
+  // Deflate expands no further, so a few bytes cannot ask for gigabytes.
+  Require(raw_length <= 1032 * uint64_t{compressed}, "(raw_length_32b) <= (1032*compressed_length_32b)");
   std::vector<uint32_t> raw(raw_length / 4);
   uLongf length = raw_length;
   Require(uncompress(reinterpret_cast<Bytef*>(raw.data()), &length, reinterpret_cast<const Bytef*>(words + 2),

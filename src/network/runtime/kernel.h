@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <type_traits>
 #include <vector>
 
@@ -12,6 +13,17 @@
 #include "network/runtime/tensor.h"
 
 namespace vrk {
+
+// What a product can do at its end, while its sums are still in registers: add a tensor of its own extents, then
+// perhaps rectify.
+struct Rectifier {
+  bool relu = false;
+  const float* slopes = nullptr;  // one for each channel
+};
+struct Addition {
+  const float* addend;
+  Rectifier then;
+};
 
 // Loading calls Init and Reshape for every kernel in order, so the input shapes are known in both; then Prepare in the
 // same order. Reshape and ScratchSize come again when shapes change, Execute once per run. Every operation answers a
@@ -27,8 +39,15 @@ class RuntimeKernel {
   virtual int Prepare() { return kOk; }
   // Whatever stands in the padding lanes of blocked outputs afterwards, the runtime sets to 0.
   virtual int Execute() = 0;
-  // For the types whose row says so: the output for a + b in the place of the input.
+
+  // An addition, the product before it and the activation behind it spare passes over memory when they run as one. The
+  // bits stay the same.
+  // Activations whose row says so: the output for a + b in the place of the input.
   virtual void ExecuteOnSum(const float* /*a*/, const float* /*b*/) {}
+  virtual std::optional<Rectifier> AsRectifier() const { return {}; }
+  // Products: the output, with the addition done, to another place.
+  virtual bool CanAdd() const { return false; }
+  virtual void ExecuteAndAdd(const Addition&, float* /*out*/) {}
 
  protected:
   RuntimeTensor& Input(size_t i = 0) { return *inputs_[i]; }

@@ -120,9 +120,9 @@ constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, la
     {"VRK3.fp32.groupnorm", 1, 1, 1, kBlocked, kChannels, Make<GroupNormKernel>},
     {"VRK3.fp32.instance_norm", 1, 1, 1, kBlocked, kChannels, Make<InstanceNormKernel>},
     {"VRK3.fp32.mean", 1, 1, 1, kBlocked, kNothing, Make<Operator<MeanForward>>},
-    {"VRK3.fp32.normalize", 1, 1, 1, kBlocked, kNothing, Make<Operator<NormalizeForward, NormalizeScratchSize>>},
+    {"VRK3.fp32.normalize", 1, 1, 1, kBlocked, kNothing, Make<NormalizeKernel>},
     {"VRK3.fp32.reduction", 1, 1, 1, kBlocked, kNothing, Make<Operator<ReductionForward>>},
-    {"VRK3.fp32.softmax", 1, 1, 1, kAlike, kNothing, Make<Operator<SoftmaxNc4hw4, SoftmaxScratchSize, SoftmaxPlain>>},
+    {"VRK3.fp32.softmax", 1, 1, 1, kAlike, kNothing, Make<SoftmaxKernel>},
     {"VRK3.fp32.topksoftmax", 1, 1, 1, kPlain, kNothing, Make<Operator<TopKSoftmax, TopKScratchSize>>},
     {"VRK3.fp32.variance", 1, 1, 1, kBlocked, kNothing, Make<Operator<VarianceForward, MeanScratchSize>>},
 };

@@ -1,11 +1,10 @@
 #include "network/runtime/runtime_imp.h"
 
-#include <arm_neon.h>
-
 #include <algorithm>
 #include <cstring>
 
 #include "base/vrk_log.h"
+#include "network/kernels/lanes.h"
 #include "network/runtime/container.h"
 #include "network/runtime/kernel.h"
 #include "network/runtime/planner.h"
@@ -44,15 +43,7 @@ bool CountFits(size_t count, uint8_t least, uint8_t most) { return count >= leas
 void ClearPadding(const RuntimeTensor& tensor) {
   const auto [n, c, h, w] = tensor.dims;
   if (tensor.layout != Layout::kBlocked || c % 4 == 0) return;
-  const uint32_t lanes[4] = {~0u, c % 4 > 1 ? ~0u : 0, c % 4 > 2 ? ~0u : 0, 0};
-  const uint32x4_t used = vld1q_u32(lanes);
-  const int64_t image = tensor.PaddedChannels() * h * w;
-  auto* end = static_cast<uint32_t*>(tensor.data);
-  for (int64_t i = 0; i < n; ++i) {
-    end += image;
-    for (uint32_t* pixel = end - 4 * h * w; pixel < end; pixel += 4)
-      vst1q_u32(pixel, vandq_u32(vld1q_u32(pixel), used));
-  }
+  for (int64_t i = 0; i < n; ++i) kernels::ClearLanes(tensor.Data() + tensor.Offset(i, c / 4 * 4, 0, 0), h * w, c % 4);
 }
 
 const char* Explain(int status) {
@@ -152,7 +143,7 @@ int RuntimeImp::Load(const void* container, uint64_t size) {
 }
 
 int RuntimeImp::Prepare() {
-  if (arena_planned_ > kMaxBlockBytes) return Fail(kInvalidData, "too many weights");
+  if (arena_planned_ + heap_weights_ > kMaxBlockBytes) return Fail(kInvalidData, "too many weights");
   // Weights are also read in whole vectors and cleared up to the next multiple of their alignment.
   arena_ = Block(base::RoundUp<uint64_t>(arena_planned_, 128) + 128);
   for (Layer& layer : layers_)
@@ -161,32 +152,55 @@ int RuntimeImp::Prepare() {
   return kOk;
 }
 
+std::vector<RuntimeImp::Work> RuntimeImp::ShareOutWork() const {
+  std::vector<Work> work(layers_.size());
+  std::vector<uint32_t> readers(tensors_.size()), maker(tensors_.size(), kNoLayer);
+  for (uint32_t i = 0; i < layers_.size(); ++i) {
+    work[i].step = i;
+    for (uint32_t input : layers_[i].inputs) ++readers[input];
+    for (uint32_t output : layers_[i].outputs) maker[output] = i;
+  }
+  const auto passes_through = [&](uint32_t tensor) { return readers[tensor] == 1 && !tensors_[tensor].keep; };
+
+  for (uint32_t i = 0; i < layers_.size(); ++i) {
+    if (layers_[i].row->type != std::string_view("VRK3.fp32.add")) continue;
+    const std::vector<uint32_t>& addends = layers_[i].inputs;
+    if (tensors_[addends[0]].dims != tensors_[addends[1]].dims) continue;
+    const uint32_t sum = layers_[i].outputs[0];
+    const bool activated = i + 1 < layers_.size() && layers_[i + 1].row->takes_sums &&
+                           layers_[i + 1].inputs[0] == sum && passes_through(sum);
+    const uint32_t last = activated ? i + 1 : i;
+    uint32_t product = kNoLayer;
+    if (!activated || layers_[last].kernel->AsRectifier())
+      for (uint32_t addend : addends)
+        if (passes_through(addend) && maker[addend] != kNoLayer && layers_[maker[addend]].kernel->CanAdd())
+          product = maker[addend];
+    if (!activated && product == kNoLayer) continue;
+    work[i].step = last;
+    if (product != kNoLayer) work[product].step = last;
+    work[last] = {.step = last, .addition = i, .product = product};
+  }
+  return work;
+}
+
 int RuntimeImp::PlanAgain() {
-  // A tensor needs its memory from the step that computes it to the last one that reads it, a kept one always.
+  // A tensor needs its memory from the step that computes it to the last one that reads it, a kept one always, and one
+  // inside a chain never.
   constexpr uint32_t kAlways = ~0u;
+  const std::vector<Work> work = ShareOutWork();
   std::vector<Lifetime> lives;
   for (const RuntimeTensor& tensor : tensors_)
     lives.push_back({base::RoundUp<uint64_t>(tensor.PaddedBytes() + 64, 128), 0, tensor.keep ? kAlways : 0});
   uint64_t scratch = 0;
-  for (uint32_t step = 0; step < layers_.size(); ++step) {
-    const Layer& layer = layers_[step];
+  for (uint32_t i = 0; i < layers_.size(); ++i) {
+    const Layer& layer = layers_[i];
+    const uint32_t step = work[i].step;
     scratch = std::max(scratch, layer.kernel->ScratchSize());
-    for (uint32_t index : layer.outputs)
+    for (uint32_t index : layer.outputs) {
       if (!tensors_[index].keep) lives[index].first = lives[index].last = step;
+      if (step != i) lives[index].size = 0;
+    }
     for (uint32_t index : layer.inputs) lives[index].last = std::max(lives[index].last, step);
-  }
-  // An activation right behind an addition computes the sum itself, if it is the only one that reads it.
-  std::vector<bool> takes_sum(layers_.size());
-  for (size_t i = 1; i < layers_.size(); ++i) {
-    const Layer &layer = layers_[i], &before = layers_[i - 1];
-    takes_sum[i] = layer.row->takes_sums && before.row->type == std::string_view("VRK3.fp32.add") &&
-                   layer.inputs[0] == before.outputs[0] && lives[layer.inputs[0]].last == i &&
-                   tensors_[before.inputs[0]].dims == tensors_[before.inputs[1]].dims;
-    if (!takes_sum[i]) continue;
-    // It writes while the addends are read, and nobody needs their sum.
-    lives[layer.inputs[0]].size = 0;
-    Lifetime& output = lives[layer.outputs[0]];
-    output.first = std::min<uint32_t>(output.first, i - 1);
   }
   const uint64_t total = PlanMemory(lives);
   if (total > kMaxBlockBytes || scratch > kMaxBlockBytes - 128)
@@ -199,7 +213,7 @@ int RuntimeImp::PlanAgain() {
   const bool fresh = static_cast<bool>(activations);
   if (fresh) activations_ = std::move(activations);
   if (new_scratch) scratch_ = std::move(new_scratch);
-  for (size_t i = 0; i < layers_.size(); ++i) layers_[i].takes_sum = takes_sum[i];
+  for (size_t i = 0; i < layers_.size(); ++i) layers_[i].work = work[i];
   for (size_t i = 0; i < lives.size(); ++i) {
     tensors_[i].data = activations_.data() + lives[i].offset;
     if (tensors_[i].keep && !fresh) std::memset(tensors_[i].data, 0, lives[i].size);
@@ -262,12 +276,24 @@ int RuntimeImp::Keep(RuntimeTensor& tensor) {
   return status;
 }
 
+void RuntimeImp::ExecuteChain(size_t last) {
+  const Layer& layer = layers_[last];
+  const std::vector<uint32_t>& addends = layers_[layer.work.addition].inputs;
+  if (layer.work.product == kNoLayer) {
+    layer.kernel->ExecuteOnSum(tensors_[addends[0]].Data(), tensors_[addends[1]].Data());
+    return;
+  }
+  const Layer& product = layers_[layer.work.product];
+  const uint32_t other = addends[0] == product.outputs[0] ? addends[1] : addends[0];
+  const Addition addition{.addend = tensors_[other].Data(), .then = layer.kernel->AsRectifier().value_or(Rectifier{})};
+  product.kernel->ExecuteAndAdd(addition, tensors_[layer.outputs[0]].Data());
+}
+
 int RuntimeImp::Execute(size_t i) {
   Layer& layer = layers_[i];
-  if (i + 1 < layers_.size() && layers_[i + 1].takes_sum) return kOk;  // the next layer adds
-  if (layer.takes_sum) {
-    const std::vector<uint32_t>& addends = layers_[i - 1].inputs;
-    layer.kernel->ExecuteOnSum(tensors_[addends[0]].Data(), tensors_[addends[1]].Data());
+  if (layer.work.step != i) return kOk;
+  if (layer.work.addition != kNoLayer) {
+    ExecuteChain(i);
   } else if (int status = layer.kernel->Execute()) {
     return Fail(status, layer);
   }

@@ -35,6 +35,8 @@ class RuntimeImp {
   void* AllocateFromArena(uint64_t size, uint64_t alignment);
   // Fills with zeros up to the next multiple of the alignment.
   void* CopyToArena(const void* source, uint64_t size, uint64_t alignment);
+  // Init announces weights that Prepare will pack elsewhere. They count against the same limit.
+  void CountHeapWeights(uint64_t size) { heap_weights_ += size; }
 
   float* scratch() const { return reinterpret_cast<float*>(scratch_.data()); }
 
@@ -59,25 +61,35 @@ class RuntimeImp {
   void ReleaseMemory();
 
  private:
+  // Where a layer's work is done. An addition can run as one with the product before it and the activation behind it:
+  // all of them at the step of the last one.
+  static constexpr uint32_t kNoLayer = ~0u;
+  struct Work {
+    uint32_t step = kNoLayer;
+    uint32_t addition = kNoLayer, product = kNoLayer;  // for the last layer of such a chain
+  };
+
   struct Layer {
     const KernelRow* row;
     std::unique_ptr<RuntimeKernel> kernel;
     std::vector<uint32_t> inputs, outputs;
-    bool selected = false;   // for a run of a part
-    bool takes_sum = false;  // does the addition before it, which then does nothing
+    bool selected = false;  // for a run of a part
+    Work work = {};
   };
 
   int Fail(int status, std::string cause);
   int Fail(int status, const Layer& layer);
   int Prepare();
+  std::vector<Work> ShareOutWork() const;
   int PlanAgain();
   int Reshape(const std::vector<Dims>& old);
   int Execute(size_t i);
+  void ExecuteChain(size_t last);
   Layer* FindLayer(const std::string& output);
 
   Constants constants_;
   Block arena_;
-  uint64_t arena_planned_ = 0, arena_used_ = 0;
+  uint64_t arena_planned_ = 0, arena_used_ = 0, heap_weights_ = 0;
 
   std::deque<RuntimeTensor> tensors_;  // their addresses stay
   std::vector<Layer> layers_;

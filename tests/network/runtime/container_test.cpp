@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "base/allocations.h"
 #include "network/runtime/test_network.h"
 
 namespace vrk {
@@ -152,6 +153,15 @@ TEST(Constants, Decoding) {
     else
       EXPECT_EQ(out, expected) << name;
   }
+}
+
+TEST(Constants, AFewBytesCannotAskForGigabytes) {
+  std::vector<uint32_t> words = Encoder().Field(0, 2).Floats({kA}).Words();
+  words[0] = 0xFFFFFFFC;
+  const char* condition = nullptr;
+  allocations.largest = 0;
+  EXPECT_FALSE(TryConstantDecode(words.data(), words.size(), 1 << 28, nullptr, &condition));
+  EXPECT_LT(allocations.largest, 1 << 20);
 }
 
 }  // namespace

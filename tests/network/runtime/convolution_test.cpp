@@ -6,6 +6,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/allocations.h"
 #include "network/kernels/core_type.h"
 #include "network/kernels/kernel_call.h"
 #include "network/runtime/test_network.h"
@@ -195,6 +196,48 @@ TEST(Convolution, WhatAMemberCannotComputeIsRefused) {
     EXPECT_EQ(network.Run(), kRejectedValue) << options;
     EXPECT_EQ(network.Out("y"), std::vector<float>(256)) << options;
   }
+}
+
+TEST(Convolution, HugeStridesAreRefusedOrComputed) {
+  const struct {
+    const char* options;
+    bool loads;
+  } kCases[] = {
+      {"s=1073741823,357913941 algo=directconv", false},  // the size of the scratch would wrap
+      {"s=1,100000 algo=directconv", false},
+      {"s=1,1000000000 algo=gemm", false},
+      {"d=32768 algo=gemm", false},
+      {"s=1,32767 algo=directconv", true},
+      {"s=32767 d=32767 algo=gemm", true},
+      {"s=32767 d=32767 algo=tilegemm.cto4c", true},
+  };
+  for (const auto& [options, loads] : kCases) {
+    const std::string text = std::string("input x 1 4 1 1\nconv y x k=1 out=4 w=const:1 b=const:0 ") + options;
+    std::string error;
+    ASSERT_EQ(!CompileNetwork(text + "\noutput y", {}, false, &error).empty(), loads) << options << error;
+    if (!loads) continue;
+    Network network(text + "\noutput y");
+    EXPECT_EQ(network.In("x", {1, 2, 3, 4}) | network.Run(), 0) << options;
+    EXPECT_EQ(network.Out("y"), std::vector<float>(4, 10)) << options;
+  }
+}
+
+// Each layer would transform the one shared constant into 64 MB of its own.
+TEST(Convolution, WeightsPackedOnTheHeapCountAgainstTheLimit) {
+  std::string text = "input x 1 1 5 5\n", error;
+  for (int i = 0; i < 34; ++i)
+    text += "conv y" + std::to_string(i) + " x k=5 out=65536 w=filter b=bias algo=winograd.b4f5\n";
+  const WeightMap weights = {{"filter", std::vector<float>(25 * 65536)}, {"bias", std::vector<float>(65536)}};
+  LogLines log;
+  allocations.largest = 0;
+  EXPECT_TRUE(CompileNetwork(text + "output y0", weights, false, &error).empty());
+  EXPECT_LT(allocations.largest, 32 << 20);
+}
+
+TEST(Convolution, PixelsOutsideTheWindowDoNotCount) {
+  Network network("input x 1 1 1 6\nconv y x k=1,3 s=1,2 out=2 w=const:1 b=const:0\noutput y");
+  EXPECT_EQ(network.In("x", {1, 2, 3, 4, 5, INFINITY}) | network.Run(), 0);
+  EXPECT_EQ(network.Out("y"), (std::vector<float>{6, 12, 6, 12}));
 }
 
 // Containers hold packed weights as well, whose form the stride does not change.

@@ -1,6 +1,8 @@
 #include <numeric>
 #include <set>
+#include <sstream>
 
+#include "network/kernels/core_type.h"
 #include "network/runtime/runtime_imp.h"
 #include "network/runtime/test_network.h"
 #include "network/runtime/vrk3_runtime.h"
@@ -114,6 +116,41 @@ TEST(Runtime, SumsAndActivationsInOnePass) {
       EXPECT_TRUE(!wanted || network.Out("sum") == sums);
     }
   }
+}
+
+// A pointwise product does the addition behind it, and the activation too. Keeping its output makes three passes of it.
+TEST(Runtime, ProductsAddAtTheirEndWithTheSameBits) {
+  const char* const endings[] = {"output sum", "kernel VRK3.fp32.relu out sum\noutput out",
+                                 "kernel VRK3.fp32.prelu_std out sum words: c:slopes\noutput out"};
+  const auto numbers = [](int count) {
+    Floats values(count);
+    for (int i = 0; i < count; ++i) values[i] = static_cast<float>(i * 37 % 101 - 50) / 23;
+    return values;
+  };
+  for (kernels::CoreForm core : {kernels::kOutOfOrder, kernels::kCortexA53, kernels::kCortexA55})
+    for (const auto& [outputs, groups] : {std::pair{3, 1}, {20, 1}, {16, 2}})  // bands of 4, of 12 and 8, of 8
+      for (int width : {1, 5, 9, 29})                                          // tails, and whole tiles before them
+        for (const char* ending : endings) {
+          kernels::SetCoreForm(core);
+          std::ostringstream text;
+          text << "input x 2 8 1 " << width << "\ninput skip 2 " << outputs << " 1 " << width << "\n"
+               << "kernel VRK3.fp32.relu early x\n"  // its memory must last until the sum, though `late` would fit
+               << "conv product early k=1 w=rand:1:1 b=rand:2:1 algo=gemmdirect out=" << outputs << " g=" << groups
+               << "\nkernel VRK3.fp32.tanh late skip\nkernel VRK3.fp32.add sum late,product\n"
+               << ending;
+          Network network(text.str(), {{"slopes", numbers(outputs)}});
+          TensorInfo output;
+          network.Output(0, &output);
+          const auto run = [&, outputs = outputs] {
+            EXPECT_EQ(network.In("x", numbers(16 * width)) | network.In("skip", numbers(2 * outputs * width)), 0);
+            EXPECT_EQ(network.Run(), 0);
+            return network.Out(output.name);
+          };
+          const Floats joined = run();
+          network.MarkReadWrite("product");
+          EXPECT_EQ(joined, run()) << text.str() << " on core " << core;
+        }
+  kernels::SetCoreForm(kernels::kUnknownCore);
 }
 
 TEST(Runtime, CodesOfEightBits) {

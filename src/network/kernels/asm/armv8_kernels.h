@@ -54,11 +54,21 @@ using SgemmDirectBiasFn = void(const float* a, const float* b, float* c, int64_t
 SgemmDirectBiasFn sgemm_direct_m12_bias, sgemm_direct_m8_bias, sgemm_direct_m4_bias, sgemm_direct_m8_bias3;
 SgemmDirectBiasFn sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55;
 
-// The same for three channels under a filter at stride 2, leaving out taps at will. Column i of X starts 32 * i bytes
-// after b. `taps` are pairs: first 4 * their number, then for each how far its inputs and its weights lie behind b and
-// a, in bytes, then one pair more.
+// Y = rectified(W * X + bias + addend). The addend lies as Y does. With slopes, one for each row, values that are not
+// above 0 are multiplied by them; with null they are raised to the lowest.
+using SgemmDirectSumFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k,
+                              const float* bias, int64_t b_plane, int64_t c_plane, const float* addend,
+                              const float* slopes, float lowest);
+SgemmDirectSumFn sgemm_direct_m12_sum, sgemm_direct_m8_sum, sgemm_direct_m4_sum;
+SgemmDirectSumFn sgemm_direct_m8_sum_a53, sgemm_direct_m8_sum_a55;
+
+// As the _bias forms, for three channels under a filter at stride 2, leaving out taps at will. Column i of X starts
+// 32 * i bytes after b. The list has a head, whose `inputs` is 4 * the number of taps, then the taps, then one more.
+struct SgemmTap {
+  int64_t inputs, weights;  // how far they lie behind b and a, in bytes
+};
 using SgemmColourFn = void(const float* a, const float* b, float* c, int64_t m, int64_t n, int64_t k, const float* bias,
-                           const int64_t* taps, int64_t c_plane, float lowest);
+                           const SgemmTap* taps, int64_t c_plane, float lowest);
 SgemmColourFn sgemm_direct_m8_colour, sgemm_direct_m8_colour_a53, sgemm_direct_m8_colour_a55;
 
 // C = A * B, or C += A * B, in tiles of 8 rows by 10 columns with a tail of 4 rows, 6 or 4 columns. The _a53 and

@@ -7,6 +7,7 @@
 //   x6 bias    x7 columns of a plane of X    [sp] columns of a plane of Y    s0 lowest
 // _a53 and _a55 give the same bits on in-order cores. _bias3 leaves out every fourth input channel. _colour does so too and
 // takes its X from under a filter at stride 2; x7 points at the list of the filter's taps, see TAPS.
+// The _sum forms also add a tensor that lies as Y does, and can end with slopes:    [sp + 8] addend    [sp + 16] slopes or 0
 //
 // A tile has R rows by B = 7, 10 or 15 columns; each panel ends with a tail of n modulo B columns, which the name gives.
 #include "sgemm_tile.inc"
@@ -28,12 +29,13 @@
         mov     \reg, x15
     .endif
 .endm
-.macro PRODUCT name, height, block, adds, bias, lanes=4, taps=0, core=0
+.macro PRODUCT name, height, block, adds, bias, lanes=4, taps=0, core=0, addend=0
         .set    PARTS, \height / 4
         .set    ADDS, \adds
         .set    BIAS, \bias
         .set    LANES, \lanes
         .set    TAPS, \taps
+        .set    ADDEND, \addend
 FUNC \name, .hidden
         SAVE_VECTORS
         .set    SAVED_BYTES, 64
@@ -46,6 +48,14 @@ FUNC \name, .hidden
         mov     x15, x7
     .elseif BIAS
         lsl     x15, x7, #4
+    .endif
+    .if ADDEND                          // from here on, distances from Y and from the bias; an odd one: no slopes
+        ldp     x8, x9, [sp, #SAVED_BYTES + 8]
+        cmp     x9, #0
+        sub     x8, x8, x2
+        sub     x9, x9, x6
+        csinc   x9, x9, xzr, ne
+        stp     x8, x9, [sp, #SAVED_BYTES + 8]
     .endif
     .if BIAS
         mov     x16, x6
@@ -114,6 +124,7 @@ ENDFUNC sgemm_direct_kernel_armv8_m\height\()n\columns\form
         PRODUCT sgemm_direct_m\height\(), \height, \block, 1, 0
         PRODUCT sgemm_direct_m\height\()_first, \height, \block, 0, 0
         PRODUCT sgemm_direct_m\height\()_bias, \height, \block, 0, 1
+        PRODUCT sgemm_direct_m\height\()_sum, \height, \block, 0, 1, 4, 0, 0, 1
         .set    TAIL, 1
     .rept \block
         NAME    \height, %(TAIL), %(TAIL % \block)
@@ -125,10 +136,12 @@ KERNELS 12, 7
 KERNELS 8, 10
 KERNELS 4, 15
 
-// name; rows and columns of a tile, adds, bias, lanes, taps, core
+// name; rows and columns of a tile, adds, bias, lanes, taps, core, addend
 PRODUCT sgemm_direct_m8_bias3, 8, 10, 0, 1, 3
 PRODUCT sgemm_direct_m8_bias_a53, 8, 10, 0, 1, 4, 0, 53
 PRODUCT sgemm_direct_m8_bias_a55, 8, 10, 0, 1, 4, 0, 55
+PRODUCT sgemm_direct_m8_sum_a53, 8, 10, 0, 1, 4, 0, 53, 1
+PRODUCT sgemm_direct_m8_sum_a55, 8, 10, 0, 1, 4, 0, 55, 1
 PRODUCT sgemm_direct_m8_colour, 8, 10, 0, 1, 3, 1
 PRODUCT sgemm_direct_m8_colour_a53, 8, 10, 0, 1, 3, 1, 53
 PRODUCT sgemm_direct_m8_colour_a55, 8, 10, 0, 1, 3, 1, 55

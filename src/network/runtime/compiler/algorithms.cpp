@@ -35,22 +35,22 @@ bool GemmSuits(const ConvShape& s) { return s.border == kZeroBorder; }
 int32_t R4(int32_t x) { return base::RoundUp(x, 4); }
 
 Tuning NoTuning(const ConvShape&) { return {}; }
-Tuning GemmTuning(const ConvShape& s) {
+Tuning TuneGemm(const ConvShape& s) {
   const auto words = GemmConvTuning(s);
   return {words.begin(), words.end()};
 }
 template <int kColumns>
-Tuning TileGemmTuning(const ConvShape& s) {
+Tuning TuneTileGemm(const ConvShape& s) {
   return {std::min(base::RoundUp(s.GroupOutputs(), 8), 32), kColumns, R4(s.GroupInputs())};
 }
-Tuning DirectTuning(const ConvShape& s) { return {std::min(R4(s.GroupInputs()), 64), 8, 16}; }
+Tuning TuneDirect(const ConvShape& s) { return {std::min(R4(s.GroupInputs()), 64), 8, 16}; }
 template <int kLimit>  // output rows and columns of a block: eight tiles with their border
-Tuning WinogradTuning(const ConvShape& s) {
+Tuning TuneWinograd(const ConvShape& s) {
   return {kLimit, kLimit, std::min(R4(s.c), 128), std::min(R4(s.outputs), 64)};
 }
 
 template <int kTile>  // whole rows of tiles, about 50 of them in a block
-Tuning WinogradRowsTuning(const ConvShape& s) {
+Tuning TuneWinogradRows(const ConvShape& s) {
   const int32_t cols = std::clamp((s.out_w + kTile - 1) / kTile, 1, 50), rows = 50 / cols;
   return {rows * kTile + 2, cols * kTile + 2, std::min(R4(s.c), 128), std::min(R4(s.outputs), 64)};
 }
@@ -65,19 +65,19 @@ constexpr Algorithm kAlgorithms[] = {
     // the first that suits
     {"depthwise", DepthwiseSuits, NoTuning},
     {"gemmdirect", GemmDirectSuits, NoTuning},
-    {"winograd.b6f3", WinogradSuits<24>, WinogradRowsTuning<6>},
-    {"winograd.b4f3", WinogradSuits<5>, WinogradRowsTuning<4>},
-    {"directconv", DirectSuits, DirectTuning},
-    {"gemm", GemmSuits, GemmTuning},
-    {"tilegemm", nullptr, TileGemmTuning<50>},
-    {"tilegemm.cto4c", nullptr, TileGemmTuning<48>},
-    {"directconv.cto4c", nullptr, DirectTuning},
-    {"winograd.b2f3", nullptr, WinogradTuning<18>},
-    {"winograd.b2f5", nullptr, WinogradTuning<20>},
-    {"winograd.b2f5s2", nullptr, WinogradTuning<35>},
-    {"winograd.b3f2", nullptr, WinogradTuning<25>},
-    {"winograd.b4f5", nullptr, WinogradTuning<36>},
-    {"winograd.b7f3", nullptr, WinogradTuning<58>},
+    {"winograd.b6f3", WinogradSuits<24>, TuneWinogradRows<6>},
+    {"winograd.b4f3", WinogradSuits<5>, TuneWinogradRows<4>},
+    {"directconv", DirectSuits, TuneDirect},
+    {"gemm", GemmSuits, TuneGemm},
+    {"tilegemm", nullptr, TuneTileGemm<50>},
+    {"tilegemm.cto4c", nullptr, TuneTileGemm<48>},
+    {"directconv.cto4c", nullptr, TuneDirect},
+    {"winograd.b2f3", nullptr, TuneWinograd<18>},
+    {"winograd.b2f5", nullptr, TuneWinograd<20>},
+    {"winograd.b2f5s2", nullptr, TuneWinograd<35>},
+    {"winograd.b3f2", nullptr, TuneWinograd<25>},
+    {"winograd.b4f5", nullptr, TuneWinograd<36>},
+    {"winograd.b7f3", nullptr, TuneWinograd<58>},
 };
 
 }  // namespace

@@ -106,6 +106,10 @@ class UnitKernel final : public RuntimeKernel {
     if (kUnit == Unit::kSharedSlope) PreluSharedNc4hw4(a, n, c, h, w, Output().Data(), slope_, b);
     if (kUnit == Unit::kSlopes) PreluChannelNc4hw4(a, slopes_.data, n, c, h, w, Output().Data(), b);
   }
+  std::optional<Rectifier> AsRectifier() const override {
+    if (kUnit == Unit::kSharedSlope) return {};
+    return Rectifier{.relu = kUnit == Unit::kRelu, .slopes = slopes_.data};
+  }
 
  private:
   float slope_ = 0;

@@ -30,7 +30,10 @@ struct TileWords {
   uint32_t axis, repeats;
 
   bool Valid() const { return axis <= 2 && repeats >= 1 && repeats <= kMaxExtent; }
-  Dims Shape(Dims in) const { return in[axis] *= repeats, in; }
+  Dims Shape(Dims in) const {
+    in[axis] *= repeats;
+    return in;
+  }
 };
 void TileForward(const TileWords&, const RuntimeTensor& in, const RuntimeTensor& out);
 
@@ -64,6 +67,7 @@ void SubpixelForward(const SubpixelUp&, const RuntimeTensor& in, const RuntimeTe
 struct ReflectionPadWords {  // the edge itself is not repeated
   uint32_t pad_h, pad_w;
 
+  bool Valid() const { return true; }
   Dims Shape(const Dims& in) const {
     return pad_h >= in[2] || pad_w >= in[3] ? Dims{} : Dims{in[0], in[1], in[2] + 2 * pad_h, in[3] + 2 * pad_w};
   }

@@ -1,6 +1,7 @@
 // Kernels that are a record of parameter words, a few rules and one routine.
 #pragma once
 
+#include <concepts>
 #include <type_traits>
 #include <utility>
 
@@ -8,7 +9,18 @@
 
 namespace vrk {
 
-struct NoWords {};
+// Both rules have to be stated, so that a misspelt one does not pass for a missing one. Shape gets the extents of all
+// inputs; an extent of 0 says that they do not fit together.
+template <class Words>
+concept OperatorWords = requires(const Words words) {
+  { words.Valid() } -> std::same_as<bool>;
+  &Words::Shape;
+};
+
+struct NoWords {
+  bool Valid() const { return true; }
+  Dims Shape(const Dims& in) const { return in; }
+};
 
 // The record that a routine takes, and the number of its input tensors.
 template <class Result, class Words, class... More>
@@ -20,16 +32,14 @@ constexpr size_t InputsOf(Result (*)(const Words&, More...)) {
 
 // The routine is
 //   void or int Forward(const Words&, in..., [float* scratch,] out)     tensors: const RuntimeTensor&
-// `Words` holds one 32-bit field per parameter word and has, where it differs from the base class,
-//   static constexpr uint32_t kOptional                    words at the end that may be missing: they are 0 then
-//   bool Valid() const, or Valid(in)                       the parameter values
-//   Dims Shape(dims of in...) const                        an extent of 0: the inputs do not fit
+// `Words` holds one 32-bit field per parameter word.
 // A routine that wants scratch comes with the function that tells how much
 //   uint64_t ScratchSize(const Words&, in...)
 // Plain tensors can have a routine of their own.
 template <auto kForward, auto kScratchSize = nullptr, auto kPlain = kForward>
-class Operator final : public RuntimeKernel {
+class Operator : public RuntimeKernel {
   using Words = decltype(WordsOf(kForward));
+  static_assert(OperatorWords<Words>);
   static constexpr bool kScratch = !std::is_null_pointer_v<decltype(kScratchSize)>;
 
   template <class F>
@@ -39,22 +49,17 @@ class Operator final : public RuntimeKernel {
   }
 
  public:
+  // So many words at the end may be missing: they are 0 then.
+  explicit Operator(uint32_t optional_words = 0) : optional_words_(optional_words) {}
+
   int Init(const uint32_t* words, uint32_t bytes) override {
-    uint32_t optional = 0;
-    if constexpr (requires { Words::kOptional; }) optional = Words::kOptional;
     if constexpr (!std::is_empty_v<Words>)
-      if (int status = ReadParams(words, bytes, &words_, optional)) return status;
-    bool valid = true;
-    if constexpr (requires { words_.Valid(); }) valid = words_.Valid();
-    if constexpr (requires { words_.Valid(Input()); }) valid = words_.Valid(Input());
-    return valid ? kOk : kInvalidData;
+      if (int status = ReadParams(words, bytes, &words_, optional_words_)) return status;
+    return words_.Valid() ? kOk : kInvalidData;
   }
 
   int Reshape() override {
-    if constexpr (requires { &Words::Shape; })
-      return WithInputs([&](auto&... in) { return Output().SetDims(words_.Shape(in.dims...)); });
-    else
-      return RuntimeKernel::Reshape();
+    return WithInputs([&](auto&... in) { return Output().SetDims(words_.Shape(in.dims...)); });
   }
 
   uint64_t ScratchSize() override {
@@ -72,13 +77,19 @@ class Operator final : public RuntimeKernel {
       else
         return forward(words_, in..., std::as_const(Output()));
     };
-    if constexpr (std::is_void_v<decltype(WithInputs(run))>)
-      return WithInputs(run), int{kOk};
-    else
+    if constexpr (std::is_void_v<decltype(WithInputs(run))>) {
+      WithInputs(run);
+      return kOk;
+    } else {
       return WithInputs(run);
+    }
   }
 
+ protected:
+  const Words& words() const { return words_; }
+
  private:
+  const uint32_t optional_words_;
   Words words_{};
 };
 

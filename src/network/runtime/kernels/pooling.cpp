@@ -29,7 +29,8 @@ struct MeanOfProducts {
 
 // Windows side by side. A side of 0 stands for any extents.
 template <class Op, int kSide, int kWindows>
-void Windows(const float* first, int64_t rows, int64_t cols, int64_t width, int64_t stride, float scale, float* out) {
+[[gnu::always_inline]] inline void Windows(const float* first, int64_t rows, int64_t cols, int64_t width,
+                                           int64_t stride, float scale, float* out) {
   if (kSide) rows = cols = kSide;
   float32x4_t sum[kWindows];
   for (float32x4_t& s : sum) s = vdupq_n_f32(kSide && Op::kEmpty < 0 ? -INFINITY : Op::kEmpty);
@@ -46,36 +47,40 @@ void Windows(const float* first, int64_t rows, int64_t cols, int64_t width, int6
   for (int i = 0; i < kWindows; ++i) vst1q_f32(out + 4 * i, Op::Finish(sum[i], scale));
 }
 
+// `count` windows side by side that lie inside the plane.
+template <class Op, int kSide>
+void WholeWindows(const PoolWords& s, const float* first, int64_t width, int64_t count, float* out) {
+  const int64_t rows = s.window_h, cols = s.window_w, stride = kSide == 2 ? 2 : s.stride_w;
+  const float scale = 1.0f / static_cast<float>(rows * cols);
+  for (; count >= 4; count -= 4, first += 16 * stride, out += 16)
+    Windows<Op, kSide, 4>(first, rows, cols, width, stride, scale, out);
+  for (; count > 0; --count, first += 4 * stride, out += 4)
+    Windows<Op, kSide, 1>(first, rows, cols, width, stride, scale, out);
+}
+
+// A side of 2 stands for a stride of 2 as well.
 template <class Op, int kSide, bool kPaddingCounts = false>
 void Pool(const PoolWords& s, const RuntimeTensor& input, const RuntimeTensor& output) {
   const auto [n, c, h, w] = input.dims;
   const auto [out_n, out_c, out_h, out_w] = output.dims;
+  const kernels::Inside whole(-s.pad_w, s.stride_w, out_w, std::max<int64_t>(w - s.window_w + 1, 0));
   const float* in = input.Data();
   float* out = output.Data();
   for (int64_t block = 0; block < n * ((c + 3) / 4); ++block, in += 4 * h * w)
-    for (int64_t y = 0; y < out_h; ++y) {
+    for (int64_t y = 0; y < out_h; ++y, out += 4 * out_w) {
       const kernels::PoolRange rows(s.window_h, s.stride_h, s.pad_h, y, h);
-      for (int64_t x = 0; x < out_w;) {
-        const kernels::PoolRange cols(s.window_w, s.stride_w, s.pad_w, x, w),
-            fourth(s.window_w, s.stride_w, s.pad_w, x + 3, w);
+      for (int64_t x = 0; x < out_w; ++x) {
+        const kernels::PoolRange cols(s.window_w, s.stride_w, s.pad_w, x, w);
         const float* first = in + 4 * (rows.begin * w + cols.begin);
-        const float scale =
-            1.0f / static_cast<float>(kPaddingCounts ? rows.padded * cols.padded : rows.Length() * cols.Length());
-        const auto run = [&, w = w](auto routine) {
-          routine(first, rows.Length(), cols.Length(), w, s.stride_w, scale, out);
-        };
-        const bool whole = rows.Length() == s.window_h && cols.Length() == s.window_w;
-        const int windows = whole && x + 4 <= out_w && fourth.Length() == s.window_w ? 4 : 1;
-        if (rows.Length() < 1 || cols.Length() < 1)
-          vst1q_f32(out, vdupq_n_f32(Op::kEmpty));
-        else if (windows == 4)
-          run(Windows<Op, kSide, 4>);
-        else if (whole)
-          run(Windows<Op, kSide, 1>);
-        else
-          run(Windows<Op, 0, 1>);
-        x += windows;
-        out += 4 * windows;
+        if (rows.Length() == s.window_h && x == whole.begin && whole.count > 0) {
+          WholeWindows<Op, kSide>(s, first, w, whole.count, out + 4 * x);
+          x += whole.count - 1;
+        } else if (rows.Length() < 1 || cols.Length() < 1) {
+          vst1q_f32(out + 4 * x, vdupq_n_f32(Op::kEmpty));
+        } else {
+          const int64_t pixels = kPaddingCounts ? rows.padded * cols.padded : rows.Length() * cols.Length();
+          Windows<Op, 0, 1>(first, rows.Length(), cols.Length(), w, 0, 1.0f / static_cast<float>(pixels), out + 4 * x);
+        }
       }
     }
 }

@@ -12,6 +12,7 @@ struct RoiGrid {
   uint32_t height, width;
   float spatial_scale;  // from the network's input to the image
 
+  bool Valid() const { return true; }
   Dims Shape(const Dims& image, const Dims& regions) const { return GridOf(image, regions, 5); }
 
  protected:
@@ -68,6 +69,7 @@ struct ProbNmsWords {
   uint32_t passes, radius;
 
   bool Valid() const { return passes >= 1; }
+  Dims Shape(const Dims& in) const { return in; }
 };
 void ProbNmsForward(const ProbNmsWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out);
 inline uint64_t ProbNmsScratchSize(const ProbNmsWords&, const RuntimeTensor& in) {

@@ -8,6 +8,7 @@ namespace vrk {
 // Each pixel of the image taken from where the flow (x, y) of the pixel points to, between the pixels there. Beyond the
 // image all is 0.
 struct WarpWords {
+  bool Valid() const { return true; }
   Dims Shape(const Dims& image, const Dims& flow) const {
     const bool fits =
         (flow[0] == image[0] || flow[0] == 1) && flow[1] == 2 && flow[2] == image[2] && flow[3] == image[3];
@@ -52,6 +53,7 @@ void LocalConvForward(const LocalConvWords&, const RuntimeTensor& image, const R
 struct DrawHeatmapWords {
   uint32_t height, width;
 
+  bool Valid() const { return true; }
   Dims Shape(const Dims& points) const {
     return points[2] * points[3] == 1 ? Dims{points[0], 1, height, width} : Dims{};
   }
@@ -63,6 +65,7 @@ inline constexpr auto DrawHeatmapNchw = DrawHeatmapNc4hw4;  // tensors know thei
 struct PointFrame {
   uint32_t height, width;
 
+  bool Valid() const { return true; }
   Dims Shape(const Dims& points, const Dims& boxes) const {
     const bool fits = points[1] % 2 == 0 && points[2] * points[3] == 1 && boxes == Dims{points[0], 4, 1, 1};
     return fits ? points : Dims{};

@@ -79,7 +79,6 @@ class GroupNormKernel final : public MomentNormKernel {  // words: scale, bias, 
 };
 
 struct NormalizeWords {
-  static constexpr uint32_t kOptional = 2;
   uint32_t norm;  // 1 sum of absolute values, 2 Euclidean length
   float scale;
   uint32_t along_axis;  // instead of the channels of each pixel (1) or the whole image (2)
@@ -87,20 +86,31 @@ struct NormalizeWords {
 
   Axes Flagged() const;
   bool Valid() const { return axis <= 3; }
+  Dims Shape(const Dims& in) const { return in; }
 };
 int NormalizeForward(const NormalizeWords&, const RuntimeTensor& in, float* lengths, const RuntimeTensor& out);
 inline uint64_t NormalizeScratchSize(const NormalizeWords& words, const RuntimeTensor& in) {
   return StatisticsSize(in.dims, words.Flagged());
 }
+struct NormalizeKernel final : Operator<NormalizeForward, NormalizeScratchSize> {
+  NormalizeKernel() : Operator(2) {}  // the words for an axis may be missing
+};
 
 struct SoftmaxWords {
   uint32_t axis;  // 0 stands for the whole image, as 1 does in plain tensors, which know no other
 
-  bool Valid(const RuntimeTensor& in) const { return in.IsPlain() ? axis == 1 : axis <= 3; }
+  bool Valid() const { return axis <= 3; }
+  Dims Shape(const Dims& in) const { return in; }
 };
 void SoftmaxNc4hw4(const SoftmaxWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out);
 void SoftmaxPlain(const SoftmaxWords&, const RuntimeTensor& in, float* scratch, const RuntimeTensor& out);
 uint64_t SoftmaxScratchSize(const SoftmaxWords&, const RuntimeTensor& in);
+struct SoftmaxKernel final : Operator<SoftmaxNc4hw4, SoftmaxScratchSize, SoftmaxPlain> {
+  int Init(const uint32_t* stored, uint32_t bytes) override {
+    if (int status = Operator::Init(stored, bytes)) return status;
+    return Input().IsPlain() && words().axis != 1 ? kInvalidData : kOk;
+  }
+};
 
 // Of each image the `kept` largest values become their softmax, all others 0. Plain tensors.
 struct TopKWords {

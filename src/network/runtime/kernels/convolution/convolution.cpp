@@ -9,46 +9,99 @@
 
 namespace vrk {
 
-using enum Place;
-using enum Dilation;
-using enum BorderWord;
-
-// Tuning words, place, alignment, dilation; fits, weight bytes, pack, scratch bytes; border word, runs.
-// clang-format off
-constexpr ConvMember
-    kConvDepthwise = {0, kArena, 128, kNone,
-                      DepthwiseFits, DepthwiseWeightSize, DepthwisePackWeights, DepthwiseScratchSize,
-                      kUnread, {{DepthwiseForward, DepthwiseForwardRelu}}},
-    kConvDirect = {3, kArena, 128, kNone,
-                   DirectConvFits, DirectConvWeightSize, DirectConvPackWeights, DirectConvScratchSize,
-                   kRead, {{DirectConvForward, DirectConvForwardRelu},
-                           {DirectConvForwardReflect, DirectConvForwardReflectRelu}}},
-    kConvDirectCto4c = {3, kArena, 128, kNone,
-                        DirectConvCto4cFits, DirectConvCto4cWeightSize, DirectConvCto4cPackWeights,
-                        DirectConvCto4cScratchSize,
-                        kRead, {{DirectConvCto4cForward, DirectConvCto4cForwardRelu},
-                                {DirectConvCto4cForwardReflect, DirectConvCto4cForwardReflectRelu}}},
-    kConvGemm = {3, kArena, 128, kAny,
-                 GemmConvFits, GemmConvPackedWeightSize, GemmConvPackWeights, GemmConvScratchSize,
-                 kUnread, {{GemmConvForward, GemmConvForwardRelu, GemmConvForwardRelu6}},
-                 {GemmConvStoredWeightSize, GemmConvRepack}},
-    kConvGemmDirect = {0, kArena, 64, kNone,
-                       GemmDirectFits, GemmDirectWeightSize, GemmDirectPackWeights, nullptr,
-                       kUnread, {{GemmDirectForward, GemmDirectForwardRelu, GemmDirectForwardRelu6}}},
-    kConvTileGemm = {3, kHeap, 128, kAny,
-                     TiledGemmConvFits, TiledGemmConvWeightSize, TiledGemmConvPackWeights, TiledGemmConvScratchSize,
-                     kRead, {{TiledGemmConvForward, TiledGemmConvForwardRelu}},
-                     {GemmConvStoredWeightSize, GemmConvRepack}},
-    kConvTileGemmCto4c = {3, kHeap, 128, kAny,
-                          TiledGemmCto4cFits, TiledGemmCto4cWeightSize, TiledGemmCto4cPackWeights,
-                          TiledGemmCto4cScratchSize, kRead, {{TiledGemmCto4cForward, TiledGemmCto4cForwardRelu}}},
-    kDeconv = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvWorkspaceSize,
-               kUnread, {{DeconvForward}}, {DeconvPackedWeightSize, DeconvRepack}, ConvMember::kTransposedPacked},
-    kDeconvOriginalFilter = {0, kArena, 128, kNone, DeconvFits, DeconvWeightSize, DeconvPackWeights, DeconvWorkspaceSize,
-                             kUnread, {{DeconvForward}}, {}, ConvMember::kTransposedRaw},
-    kDeconvWithGroup = {0, kArena, 128, kNone, DeconvGroupFits, DeconvWeightSize, DeconvPackWeights,
-                        DeconvGroupWorkspaceSize, kUnread, {{DeconvGroupForward}}, {}, ConvMember::kTransposedRaw, true};
-// clang-format on
+constexpr ConvMember kConvDepthwise = {
+    .fits = DepthwiseFits,
+    .weight_bytes = DepthwiseWeightSize,
+    .pack = DepthwisePackWeights,
+    .scratch_bytes = DepthwiseScratchSize,
+    .run = {{DepthwiseForward, DepthwiseForwardRelu}},
+};
+constexpr ConvMember kConvDirect = {
+    .tuning_words = 3,
+    .fits = DirectConvFits,
+    .weight_bytes = DirectConvWeightSize,
+    .pack = DirectConvPackWeights,
+    .scratch_bytes = DirectConvScratchSize,
+    .border_word = BorderWord::kRead,
+    .run = {{DirectConvForward, DirectConvForwardRelu}, {DirectConvForwardReflect, DirectConvForwardReflectRelu}},
+};
+constexpr ConvMember kConvDirectCto4c = {
+    .tuning_words = 3,
+    .fits = DirectConvCto4cFits,
+    .weight_bytes = DirectConvCto4cWeightSize,
+    .pack = DirectConvCto4cPackWeights,
+    .scratch_bytes = DirectConvCto4cScratchSize,
+    .border_word = BorderWord::kRead,
+    .run = {{DirectConvCto4cForward, DirectConvCto4cForwardRelu},
+            {DirectConvCto4cForwardReflect, DirectConvCto4cForwardReflectRelu}},
+};
+constexpr ConvMember kConvGemm = {
+    .tuning_words = 3,
+    .dilation = Dilation::kAny,
+    .fits = GemmConvFits,
+    .weight_bytes = GemmConvPackedWeightSize,
+    .pack = GemmConvPackWeights,
+    .scratch_bytes = GemmConvScratchSize,
+    .run = {{GemmConvForward, GemmConvForwardRelu, GemmConvForwardRelu6}},
+    .stored = {.bytes = GemmConvStoredWeightSize, .convert = GemmConvRepack},
+};
+constexpr ConvMember kConvGemmDirect = {
+    .alignment = 64,
+    .fits = GemmDirectFits,
+    .weight_bytes = GemmDirectWeightSize,
+    .pack = GemmDirectPackWeights,
+    .run = {{GemmDirectForward, GemmDirectForwardRelu, GemmDirectForwardRelu6}},
+    .run_and_add = GemmDirectForwardAndAdd,
+};
+constexpr ConvMember kConvTileGemm = {
+    .tuning_words = 3,
+    .place = Place::kHeap,
+    .dilation = Dilation::kAny,
+    .fits = TiledGemmConvFits,
+    .weight_bytes = TiledGemmConvWeightSize,
+    .pack = TiledGemmConvPackWeights,
+    .scratch_bytes = TiledGemmConvScratchSize,
+    .border_word = BorderWord::kRead,
+    .run = {{TiledGemmConvForward, TiledGemmConvForwardRelu}},
+    .stored = {.bytes = GemmConvStoredWeightSize, .convert = GemmConvRepack},
+};
+constexpr ConvMember kConvTileGemmCto4c = {
+    .tuning_words = 3,
+    .place = Place::kHeap,
+    .dilation = Dilation::kAny,
+    .fits = TiledGemmCto4cFits,
+    .weight_bytes = TiledGemmCto4cWeightSize,
+    .pack = TiledGemmCto4cPackWeights,
+    .scratch_bytes = TiledGemmCto4cScratchSize,
+    .border_word = BorderWord::kRead,
+    .run = {{TiledGemmCto4cForward, TiledGemmCto4cForwardRelu}},
+};
+constexpr ConvMember kDeconv = {
+    .fits = DeconvFits,
+    .weight_bytes = DeconvWeightSize,
+    .pack = DeconvPackWeights,
+    .scratch_bytes = DeconvWorkspaceSize,
+    .run = {{DeconvForward}},
+    .stored = {.bytes = DeconvPackedWeightSize, .convert = DeconvRepack},
+    .direction = ConvMember::kTransposedPacked,
+};
+constexpr ConvMember kDeconvOriginalFilter = {
+    .fits = DeconvFits,
+    .weight_bytes = DeconvWeightSize,
+    .pack = DeconvPackWeights,
+    .scratch_bytes = DeconvWorkspaceSize,
+    .run = {{DeconvForward}},
+    .direction = ConvMember::kTransposedRaw,
+};
+constexpr ConvMember kDeconvWithGroup = {
+    .fits = DeconvGroupFits,
+    .weight_bytes = DeconvWeightSize,
+    .pack = DeconvPackWeights,
+    .scratch_bytes = DeconvGroupWorkspaceSize,
+    .run = {{DeconvGroupForward}},
+    .direction = ConvMember::kTransposedRaw,
+    .bias_optional = true,
+};
 
 int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
   // Behind the common words: tuning words, the indices of weights and bias, and perhaps whether the weights are raw.
@@ -67,14 +120,16 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
     if (one_or_more < 1) return kInvalidData;
   for (int i = 0; i < member_.tuning_words; ++i)
     if (s.tuning[i] < 1) return kInvalidData;
-  for (int32_t pad : {s.pad_h, s.pad_w})
-    if (pad < 0 || pad >= 1 << 15) return kInvalidData;
+  // With these bounds and those of the tensors, every size and offset of a member fits into 64 bits.
+  for (int32_t distance : {s.pad_h, s.pad_w, s.stride_h, s.stride_w, s.dilation_h, s.dilation_w})
+    if (distance < 0 || distance >= 1 << 15) return kInvalidData;
   s.c = static_cast<int32_t>(Input().dims[1]);
   if (s.c % s.group || s.outputs % s.group) return kInvalidData;
-  if (member_.dilation == kNone && ((s.kernel_h > 1 && s.dilation_h > 1) || (s.kernel_w > 1 && s.dilation_w > 1)))
+  if (member_.dilation == Dilation::kNone &&
+      ((s.kernel_h > 1 && s.dilation_h > 1) || (s.kernel_w > 1 && s.dilation_w > 1)))
     return kInvalidData;
 
-  const bool arena = member_.place == kArena;
+  const bool arena = member_.place == Place::kArena;
   const uint32_t bias = words[bias_at];
   const bool no_bias = bias == ~0u && member_.bias_optional;
   stored_weights_ = runtime().GetConstantFloatEx(words[weights_at], arena || !UsesStoredWeights());
@@ -88,6 +143,8 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
   if (arena) {
     runtime().ReserveArena(member_.weight_bytes(s), member_.alignment);
     runtime().ReserveArena(s.outputs * 4ull, 64);
+  } else if (!UsesStoredWeights()) {
+    runtime().CountHeapWeights(member_.weight_bytes(s));
   }
   return kOk;
 }
@@ -110,7 +167,7 @@ int ConvKernel::Reshape() {
 }
 
 int ConvKernel::Prepare() {
-  const bool arena = member_.place == kArena;
+  const bool arena = member_.place == Place::kArena;
   const uint64_t size = member_.weight_bytes(shape_), bias_size = shape_.outputs * 4ull;
   if (UsesStoredWeights()) {
     weights_ = arena ? static_cast<float*>(runtime().CopyToArena(stored_weights_.data, size, member_.alignment))
@@ -131,9 +188,14 @@ int ConvKernel::Prepare() {
 }
 
 int ConvKernel::Execute() {
-  const uint32_t border = member_.border_word == kRead ? shape_.border : kZeroBorder, activation = shape_.activation;
+  const uint32_t border = member_.border_word == BorderWord::kRead ? shape_.border : kZeroBorder,
+                 activation = shape_.activation;
   const ConvRun run = border < 2 && activation < 3 ? member_.run[border][activation] : nullptr;
   return run ? run(shape_, {Input().Data(), weights_, bias_, Scratch(), Output().Data()}) : kRejectedValue;
+}
+
+void ConvKernel::ExecuteAndAdd(const Addition& addition, float* out) {
+  member_.run_and_add(shape_, {Input().Data(), weights_, bias_, Scratch(), out}, addition);
 }
 
 }  // namespace vrk

@@ -24,11 +24,28 @@ struct ConvWords {  // the first 13 parameter words, in stored order
   int32_t flag = 0;     // stored, never read
 };
 
+// What the tuning words mean to each kind of member.
+struct ProductTuning {  // a block of a matrix product
+  int32_t rows, columns, depth;
+};
+struct DirectTuning {
+  int32_t channels;    // of the input, for one call of a kernel
+  int32_t rows, cols;  // of an output tile
+};
+struct WinogradTuning {
+  int32_t rows, cols;       // limits of a block of the input
+  int32_t inputs, outputs;  // channels of one product
+};
+
 // One convolution: all that the members' routines are told.
 struct ConvShape : ConvWords {
   int32_t tuning[4] = {};  // the member's own words
   int32_t n = 1, c = 1, h = 1, w = 1;
   int32_t out_h = 1, out_w = 1;
+
+  ProductTuning Block() const { return {tuning[0], tuning[1], tuning[2]}; }
+  DirectTuning Tile() const { return {tuning[0], tuning[1], tuning[2]}; }
+  WinogradTuning Limits() const { return {tuning[0], tuning[1], tuning[2], tuning[3]}; }
 
   int64_t Pixels() const { return int64_t{h} * w; }
   int64_t OutPixels() const { return int64_t{out_h} * out_w; }
@@ -59,21 +76,22 @@ struct StoredWeights {
 };
 
 struct ConvMember {
-  int tuning_words;
-  Place place;
-  int alignment;  // of the weights
-  Dilation dilation;
+  int tuning_words = 0;
+  Place place = Place::kArena;
+  int alignment = 128;  // of the weights
+  Dilation dilation = Dilation::kNone;
   bool (*fits)(const ConvShape&);                                   // the convolution and its tuning words
   uint64_t (*weight_bytes)(const ConvShape&);                       // packed
   void (*pack)(const ConvShape&, const float* raw, float* packed);  // raw: output, input of the group, row, column
-  uint64_t (*scratch_bytes)(const ConvShape&);                      // null: none
-  BorderWord border_word;                                           // unread: always zeros
+  uint64_t (*scratch_bytes)(const ConvShape&) = nullptr;            // null: none
+  BorderWord border_word = BorderWord::kUnread;                     // unread: always zeros
   ConvRun run[2][3];  // by border and activation; null: the member cannot compute it
   StoredWeights stored = {};
   // Transposed convolutions: the output is what a convolution would read. Raw weights: input, output of the group, row,
   // column. Nothing behind the indices says whether they are raw.
   enum : uint8_t { kForward, kTransposedRaw, kTransposedPacked } direction = kForward;
-  bool bias_optional = false;  // index ~0: none
+  bool bias_optional = false;                                                         // index ~0: none
+  void (*run_and_add)(const ConvShape&, const ConvData&, const Addition&) = nullptr;  // in place of an activation
 };
 
 class ConvKernel final : public RuntimeKernel {
@@ -85,6 +103,8 @@ class ConvKernel final : public RuntimeKernel {
   uint64_t ScratchSize() override { return member_.scratch_bytes ? member_.scratch_bytes(shape_) : 0; }
   int Prepare() override;
   int Execute() override;
+  bool CanAdd() const override { return member_.run_and_add && shape_.activation == kNoActivation; }
+  void ExecuteAndAdd(const Addition& addition, float* out) override;
 
  private:
   bool UsesStoredWeights() const { return !raw_weights_ && !member_.stored.convert; }

@@ -88,8 +88,8 @@ int Forward(const ConvShape& s, const ConvData& data) {
 
   // One tile of a group, from output (y, x) on
   const auto compute = [&](const ConvData& d, const float* weights, int64_t y, int64_t x) {
-    const int64_t rows = std::min<int64_t>(s.tuning[1], all_rows - y),
-                  cols = std::min<int64_t>(s.tuning[2], all_cols - x);
+    const int64_t rows = std::min<int64_t>(s.Tile().rows, all_rows - y),
+                  cols = std::min<int64_t>(s.Tile().cols, all_cols - x);
     const int64_t in_rows = (rows - 1) * s.stride_h + s.kernel_h, in_cols = (cols - 1) * s.stride_w + s.kernel_w;
     const int64_t row = 4 * kLanes * in_cols;  // bytes
     float* const sums = d.scratch + in_rows * in_cols * depth;
@@ -102,10 +102,10 @@ int Forward(const ConvShape& s, const ConvData& data) {
       block = BlockOutputs(s, outputs - o);
       const Kernel* const kernel = block == 8 ? eight : four;
       std::fill_n(sums, rows * cols * block, 0.0f);
-      for (int64_t c = 0; c < depth; c += s.tuning[0]) {
+      for (int64_t c = 0; c < depth; c += s.Tile().channels) {
         const float* const in = d.scratch + c * in_rows * in_cols;
         const float* const w = weights + (o * depth + c * block) * taps;
-        const int64_t channels = std::min<int64_t>(s.tuning[0], depth - c);
+        const int64_t channels = std::min<int64_t>(s.Tile().channels, depth - c);
         if (kernel) {
           const int64_t ahead = kPlain || kernel->together == 2 ? 0 : 64 * s.stride_w;
           kernel->run(in, rows, cols, row, 4 * cols * block, (in_rows - s.kernel_h - s.stride_h + 1) * row - ahead,
@@ -122,8 +122,9 @@ int Forward(const ConvShape& s, const ConvData& data) {
     }
   };
   const auto tiles = [&](int64_t group, const ConvData& d) {
-    for (int64_t y = 0; y < all_rows; y += s.tuning[1])
-      for (int64_t x = 0; x < all_cols; x += s.tuning[2]) compute(d, d.weights + group * Rows(s) * depth * taps, y, x);
+    for (int64_t y = 0; y < all_rows; y += s.Tile().rows)
+      for (int64_t x = 0; x < all_cols; x += s.Tile().cols)
+        compute(d, d.weights + group * Rows(s) * depth * taps, y, x);
   };
   ForEachGroup(s, data, tiles, kPlain);
   return kOk;
@@ -147,8 +148,8 @@ void PackWeights(const ConvShape& s, bool plain, const float* raw, float* packed
 }
 
 uint64_t ScratchSize(const ConvShape& s, bool plain) {  // of the largest tile
-  const uint64_t rows = std::min(s.tuning[1], base::RoundUp(s.out_h, 2));
-  const uint64_t cols = std::min(s.tuning[2], base::RoundUp(s.out_w, 4));
+  const uint64_t rows = std::min(s.Tile().rows, base::RoundUp(s.out_h, 2));
+  const uint64_t cols = std::min(s.Tile().cols, base::RoundUp(s.out_w, 4));
   const uint64_t in_rows = (rows - 1) * s.stride_h + s.kernel_h, in_cols = (cols - 1) * s.stride_w + s.kernel_w;
   return GroupScratchSize(s, plain) + 4 * (in_rows * in_cols * Depth(s, plain) + 8 * rows * cols);
 }
@@ -156,7 +157,7 @@ uint64_t ScratchSize(const ConvShape& s, bool plain) {  // of the largest tile
 }  // namespace
 
 bool DirectConvFits(const ConvShape& s) {
-  return s.tuning[0] % 4 == 0 && s.tuning[2] % 4 == 0 && (s.tuning[1] % 2 == 0 || !Find(s, false, 8));
+  return s.Tile().channels % 4 == 0 && s.Tile().cols % 4 == 0 && (s.Tile().rows % 2 == 0 || !Find(s, false, 8));
 }
 uint64_t DirectConvWeightSize(const ConvShape& s) { return WeightSize(s, false); }
 void DirectConvPackWeights(const ConvShape& s, const float* raw, float* packed) { PackWeights(s, false, raw, packed); }
@@ -171,7 +172,7 @@ int DirectConvForwardReflectRelu(const ConvShape& s, const ConvData& d) {
 }
 
 bool DirectConvCto4cFits(const ConvShape& s) {
-  return Find(s, true, 8) && s.tuning[1] % 2 == 0 && s.tuning[2] % 4 == 0;
+  return Find(s, true, 8) && s.Tile().rows % 2 == 0 && s.Tile().cols % 4 == 0;
 }
 uint64_t DirectConvCto4cWeightSize(const ConvShape& s) { return WeightSize(s, true); }
 void DirectConvCto4cPackWeights(const ConvShape& s, const float* raw, float* packed) {

@@ -1,5 +1,5 @@
-// Direct convolution: the kernels run over copies of input tiles that hold their border. The tuning words are the input
-// channels of one kernel call and the rows and columns of an output tile. The Cto4c forms read plain tensors.
+// Direct convolution: the kernels run over copies of input tiles that hold their border. The Cto4c forms read
+// plain tensors.
 #pragma once
 
 #include "network/runtime/kernels/convolution/convolution.h"

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "network/kernels/lanes.h"
 #include "network/kernels/panels.h"
 #include "network/kernels/window.h"
 #include "network/runtime/kernels/convolution/group.h"
@@ -13,7 +14,7 @@
 namespace vrk {
 namespace {
 
-// One group's product. Tuning words: rows and columns of a block, and a depth that is not read.
+// One group's product. The depth of the tuning is not read.
 int64_t Rows(const ConvShape& s) { return base::RoundUp(s.GroupOutputs(), 4); }
 int64_t StoredDepth(const ConvShape& s) { return int64_t{base::RoundUp(s.GroupInputs(), 4)} * s.Taps(); }
 
@@ -54,11 +55,14 @@ struct GrayImage {
       for (int64_t ky = 0; ky < s.kernel_h; ++ky)
         for (int64_t kx = 0; kx < s.kernel_w; kx += 4, row += 4 * count) {
           const float* in = image + (y * s.stride_h + ky * s.dilation_h) * width + x * s.stride_w + kx * s.dilation_w;
-          if (s.dilation_w == 1)
+          const int64_t lanes = std::min<int64_t>(s.kernel_w - kx, 4);
+          if (s.dilation_w == 1) {
             CopyVectors(in, s.stride_w, run, row);
-          else
+            if (lanes < 4) kernels::ClearLanes(row, run, lanes);  // their weights are 0, but 0 times infinity is not
+          } else {
             for (int64_t i = 0; i < 4 * run; ++i)
-              row[i] = kx + i % 4 < s.kernel_w ? in[i / 4 * s.stride_w + i % 4 * s.dilation_w] : 0.0f;
+              row[i] = i % 4 < lanes ? in[i / 4 * s.stride_w + i % 4 * s.dilation_w] : 0.0f;
+          }
         }
     }
   }
@@ -70,82 +74,109 @@ bool ReadsInPlace(const ConvShape& s) {
 
 // Colour images at stride 2, as most networks start: the kernel takes its inputs from under the filter.
 bool IsColour(const ConvShape& s) {
-  return s.GroupInputs() == 3 && s.stride_w == 2 && Rows(s) % 8 == 0 && s.tuning[0] % 8 == 0;
+  return s.GroupInputs() == 3 && s.stride_w == 2 && Rows(s) % 8 == 0 && s.Block().rows % 8 == 0;
 }
-int64_t TapsSize(const ConvShape& s) { return IsColour(s) ? 16 * (s.Taps() + 2) : 0; }
+uint64_t TapsSize(const ConvShape& s) { return IsColour(s) ? sizeof(SgemmTap) * (s.Taps() + 2) : 0; }
 
-// The taps that have weights, and the outputs for which all of them lie inside the image. Filters that come from
-// another kind of border begin with rows and columns of zeros.
+// The taps that have weights, listed for the kernel, and the rectangle around them. Filters that come from another kind
+// of border begin with rows and columns of zeros.
 struct ColourTaps {
-  int64_t* list;
-  int64_t top = std::numeric_limits<int64_t>::max(), left = top, bottom = 0, right = 0;  // of the taps
+  static constexpr int64_t kPixelBytes = 4 * sizeof(float);
+  static constexpr int64_t kTapWeights = 8 * 4;  // in a band: 8 rows by four inputs
 
-  ColourTaps(const ConvShape& s, const float* weights, int64_t* memory) : list(memory) {
-    int64_t* next = list + 2;
+  int64_t top = std::numeric_limits<int64_t>::max(), left = top, bottom = 0, right = 0;
+
+  ColourTaps(const ConvShape& s, const float* weights, SgemmTap* list) {
+    SgemmTap* const taps = list + 1;
+    int64_t count = 0;
     for (int64_t tap = 0; tap < s.Taps(); ++tap) {
-      const auto has_weights = [&](int64_t row) {  // bands of 8 rows, four inputs for each tap
-        const float* first = weights + row * Depth(s) + tap * 32;
-        return std::any_of(first, first + 32, [](float weight) { return weight != 0; });
-      };
-      int64_t row = 0;
-      while (row < Rows(s) && !has_weights(row)) row += 8;
-      if (row >= Rows(s) && (tap + 1 < s.Taps() || next > list + 2)) continue;  // at least one stays
+      const bool last_chance = count == 0 && tap + 1 == s.Taps();  // the kernel needs one
+      if (!HasWeights(s, weights, tap) && !last_chance) continue;
       const int64_t y = tap / s.kernel_w * s.dilation_h, x = tap % s.kernel_w * s.dilation_w;
       top = std::min(top, y), bottom = std::max(bottom, y), left = std::min(left, x), right = std::max(right, x);
-      *next++ = (y * s.w + x) * 16;
-      *next++ = tap * 128;
+      taps[count++] = {.inputs = (y * s.w + x) * kPixelBytes, .weights = tap * kTapWeights * int64_t{sizeof(float)}};
     }
-    for (int64_t* place = list + 2; place < next; place += 2) *place -= (top * s.w + left) * 16;
-    list[0] = 2 * (next - list - 2);
-    next[0] = next[1] = 0;
+    for (int64_t i = 0; i < count; ++i) taps[i].inputs -= (top * s.w + left) * kPixelBytes;
+    list->inputs = 4 * count;
+    taps[count] = {};
+  }
+
+  static bool HasWeights(const ConvShape& s, const float* weights, int64_t tap) {
+    for (int64_t row = 0; row < Rows(s); row += 8) {
+      const float* first = weights + row * Depth(s) + tap * kTapWeights;
+      if (std::any_of(first, first + kTapWeights, [](float weight) { return weight != 0; })) return true;
+    }
+    return false;
   }
 };
 
-template <Ending kEnding>
-int Forward(const ConvShape& s, const ConvData& d) {
+// Output pixels first to end, a block at a time. im2col(first, count, panel) gathers the inputs of a block.
+template <class Im2col>
+void GatherAndMultiply(const ConvShape& s, TileGemm product, int64_t first, int64_t end, float* panel, float* out,
+                       Im2col im2col) {
+  for (; first < end; first += s.Block().columns) {
+    const int64_t count = std::min<int64_t>(s.Block().columns, end - first);
+    im2col(first, count, panel);
+    product.b_plane = count;
+    product.Run(panel, out + 4 * first, count);
+  }
+}
+
+void ConvolveBlocks(const ConvShape& s, const TileGemm& product, const ConvData& d, int64_t begin, int64_t end) {
+  float* const behind_taps = d.scratch + TapsSize(s) / sizeof(float);
+  GatherAndMultiply(s, product, begin, end, behind_taps, d.out, [&](int64_t first, int64_t count, float* panel) {
+    Nc4hw4Im2col(s, d.in, (s.GroupInputs() + 3) / 4, first, count, panel);
+  });
+}
+
+void ConvolveGray(const ConvShape& s, const TileGemm& product, const ConvData& d) {
+  const GrayImage gray(s);
+  gray.Fill(s, d.in, d.scratch);
+  GatherAndMultiply(
+      s, product, 0, s.OutPixels(), d.scratch + gray.floats, d.out,
+      [&](int64_t first, int64_t count, float* panel) { gray.Im2col(s, d.scratch, first, count, panel); });
+}
+
+// In each output row the pixels from left to right have all taps inside the image, and their inputs are read where they
+// are. Those at the ends are gathered.
+void ConvolveColour(const ConvShape& s, const TileGemm& product, const ConvData& d) {
+  auto* const list = reinterpret_cast<SgemmTap*>(d.scratch);
+  const ColourTaps taps(s, product.a, list);
+  TileGemm in_place = product;
+  in_place.taps = list;
+  const kernels::Inside from(taps.left - s.pad_w, 2, s.out_w, s.w), to(taps.right - s.pad_w, 2, s.out_w, s.w);
+  const int64_t in_x = 2 * from.begin - s.pad_w + taps.left;
+  for (int64_t y = 0; y < s.out_h; ++y) {
+    const int64_t in_y = y * s.stride_h - s.pad_h + taps.top, row = y * s.out_w, end = row + s.out_w;
+    const bool rows_inside = in_y >= 0 && in_y + taps.bottom - taps.top < s.h;
+    const int64_t left = rows_inside ? row + from.begin : end;
+    const int64_t right = std::max(left, std::min(end, row + to.begin + to.count));
+    ConvolveBlocks(s, product, d, row, left);
+    if (left < right) in_place.Run(d.in + 4 * (in_y * s.w + in_x), d.out + 4 * left, right - left);
+    ConvolveBlocks(s, product, d, right, end);
+  }
+}
+
+int Forward(const ConvShape& s, const ConvData& d, Ending ending) {
   const int64_t pixels = s.OutPixels(), rows = Rows(s), depth = Depth(s);
   ForEachGroup(s, d, [&](int64_t group, const ConvData& g) {
-    TileGemm product{.a = d.weights + group * rows * depth,
-                     .rows = rows,
-                     .block_rows = s.tuning[0],
-                     .depth = depth,
-                     .b_plane = pixels,
-                     .c_plane = pixels,
-                     .bias = g.bias,
-                     .ending = kEnding,
-                     .three = s.GroupInputs() == 3};
-    if (ReadsInPlace(s)) return product.Run(g.in, g.out, pixels);
-    const GrayImage gray(s);
-    float* const front = g.scratch;  // the gray image or the list of taps
-    float* const panel = front + (IsGray(s) ? gray.floats : TapsSize(s) / 4);
-    if (IsGray(s)) gray.Fill(s, g.in, front);
-    const auto gather = [&](int64_t first, int64_t end) {
-      for (; first < end; first += s.tuning[1]) {
-        const int64_t count = product.b_plane = std::min<int64_t>(s.tuning[1], end - first);
-        if (IsGray(s))
-          gray.Im2col(s, front, first, count, panel);
-        else
-          Nc4hw4Im2col(s, g.in, base::RoundUp(s.GroupInputs(), 4) / 4, first, count, panel);
-        product.Run(panel, g.out + 4 * first, count);
-      }
-    };
-    if (!IsColour(s)) return gather(0, pixels);
-
-    // In each output row the pixels from left to right have all taps inside the image, and their inputs are read where
-    // they are. Those at the ends are gathered.
-    const ColourTaps taps(s, product.a, reinterpret_cast<int64_t*>(front));
-    TileGemm in_place = product;
-    in_place.taps = taps.list;
-    const kernels::Inside from(taps.left - s.pad_w, 2, s.out_w, s.w), to(taps.right - s.pad_w, 2, s.out_w, s.w);
-    for (int64_t y = 0; y < s.out_h; ++y) {
-      const int64_t in_y = y * s.stride_h - s.pad_h + taps.top, row = y * s.out_w, end = row + s.out_w;
-      const int64_t left = in_y >= 0 && in_y + taps.bottom - taps.top < s.h ? row + from.begin : end;
-      const int64_t right = std::max(left, std::min(end, row + to.begin + to.count));
-      gather(row, left);
-      if (left < right)
-        in_place.Run(g.in + (in_y * s.w + from.begin * 2 - s.pad_w + taps.left) * 4, g.out + 4 * left, right - left);
-      gather(right, end);
-    }
+    const TileGemm product{.a = d.weights + group * rows * depth,
+                           .rows = rows,
+                           .block_rows = s.Block().rows,
+                           .depth = depth,
+                           .b_plane = pixels,
+                           .c_plane = pixels,
+                           .bias = g.bias,
+                           .ending = ending,
+                           .three = s.GroupInputs() == 3};
+    if (ReadsInPlace(s))
+      product.Run(g.in, g.out, pixels);
+    else if (IsGray(s))
+      ConvolveGray(s, product, g);
+    else if (IsColour(s))
+      ConvolveColour(s, product, g);
+    else
+      ConvolveBlocks(s, product, g, 0, pixels);
   });
   return kOk;
 }
@@ -164,15 +195,15 @@ void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t f
           const kernels::Inside inside(in_x, s.stride_w, in_y >= 0 && in_y < s.h ? run : 0, s.w);
           std::fill_n(row, 4 * inside.begin, 0.0f);
           if (inside.count > 0)
-            CopyVectors(in + ((block * s.h + in_y) * s.w + in_x + inside.begin * s.stride_w) * 4, 4 * s.stride_w,
-                        inside.count, row + 4 * inside.begin);
+            CopyVectors(in + ((block * s.h + in_y) * s.w + in_x + inside.begin * s.stride_w) * 4,
+                        int64_t{4} * s.stride_w, inside.count, row + 4 * inside.begin);
           std::fill(row + 4 * (inside.begin + inside.count), row + 4 * run, 0.0f);
         }
   }
 }
 
 bool GemmConvFits(const ConvShape& s) {
-  return s.tuning[0] % 4 == 0 && s.tuning[1] % 10 == 0 && s.tuning[2] >= StoredDepth(s);
+  return s.Block().rows % 4 == 0 && s.Block().columns % 10 == 0 && s.Block().depth >= StoredDepth(s);
 }
 
 uint64_t GemmConvPackedWeightSize(const ConvShape& s) { return 4 * s.group * Rows(s) * Depth(s); }
@@ -182,7 +213,7 @@ template <class Weight>
 static void Pack(const ConvShape& s, Weight weight, float* packed) {
   const int64_t inputs = s.GroupInputs(), outputs = s.GroupOutputs(), taps = s.Taps();
   for (int64_t group = 0; group < s.group; ++group)
-    for (int64_t first = 0; first < outputs; first += s.tuning[0]) {
+    for (int64_t first = 0; first < outputs; first += s.Block().rows) {
       const auto value = [&](int64_t row, int64_t step) {
         const int64_t channel = step / 4 / taps * 4 + step % 4;
         return channel < inputs ? weight(group, first + row, channel, step / 4 % taps) : 0.0f;
@@ -191,7 +222,7 @@ static void Pack(const ConvShape& s, Weight weight, float* packed) {
         const int64_t y = step / GrayColumns(s), x = step % GrayColumns(s);
         return x < s.kernel_w ? weight(group, first + row, 0, y * s.kernel_w + x) : 0.0f;
       };
-      const int64_t rows = std::min<int64_t>(s.tuning[0], outputs - first);
+      const int64_t rows = std::min<int64_t>(s.Block().rows, outputs - first);
       packed = IsGray(s) ? kernels::PackBands(0, rows, Depth(s), gray_value, packed)
                          : kernels::PackBands(0, rows, Depth(s), value, packed);
     }
@@ -205,20 +236,20 @@ void GemmConvPackWeights(const ConvShape& s, const float* raw, float* packed) {
 }
 
 uint64_t GemmConvScratchSize(const ConvShape& s) {
-  const int64_t panel = ReadsInPlace(s) ? 0 : Depth(s) * std::min<int64_t>(s.tuning[1], s.OutPixels());
+  const int64_t panel = ReadsInPlace(s) ? 0 : Depth(s) * std::min<int64_t>(s.Block().columns, s.OutPixels());
   const uint64_t front = IsGray(s) && !ReadsInPlace(s) ? 4 * GrayImage(s).floats : TapsSize(s);
   return GroupScratchSize(s) + front + 4 * panel;
 }
 
 bool TiledGemmConvFits(const ConvShape& s) {
-  return s.tuning[0] % 8 == 0 && s.tuning[1] % 10 == 0 && s.tuning[2] % 4 == 0;
+  return s.Block().rows % 8 == 0 && s.Block().columns % 10 == 0 && s.Block().depth % 4 == 0;
 }
 
 uint64_t GemmConvStoredWeightSize(const ConvShape& s) { return 4 * s.group * Rows(s) * StoredDepth(s); }
 
 void GemmConvRepack(const ConvShape& s, const float* stored, float* packed) {
   const int64_t rows = Rows(s), channels = base::RoundUp(s.GroupInputs(), 4), taps = s.Taps();
-  const int64_t block_rows = s.tuning[0], block_channels = s.tuning[2];
+  const int64_t block_rows = s.Block().rows, block_channels = s.Block().depth;
   const auto weight = [&](int64_t group, int64_t output, int64_t channel, int64_t tap) {
     // Blocks of rows, in them blocks of channels, in them bands of 8 rows and perhaps one of 4.
     const int64_t top = output / block_rows * block_rows, height = std::min(block_rows, rows - top);
@@ -231,8 +262,8 @@ void GemmConvRepack(const ConvShape& s, const float* stored, float* packed) {
   Pack(s, weight, packed);
 }
 
-int GemmConvForward(const ConvShape& s, const ConvData& d) { return Forward<Ending::kNone>(s, d); }
-int GemmConvForwardRelu(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu>(s, d); }
-int GemmConvForwardRelu6(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu6>(s, d); }
+int GemmConvForward(const ConvShape& s, const ConvData& d) { return Forward(s, d, Ending::kNone); }
+int GemmConvForwardRelu(const ConvShape& s, const ConvData& d) { return Forward(s, d, Ending::kRelu); }
+int GemmConvForwardRelu6(const ConvShape& s, const ConvData& d) { return Forward(s, d, Ending::kRelu6); }
 
 }  // namespace vrk

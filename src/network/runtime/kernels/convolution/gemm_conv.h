@@ -28,8 +28,8 @@ inline constexpr auto TiledGemmConvPackWeights = GemmConvPackWeights;
 inline constexpr auto TiledGemmConvScratchSize = GemmConvScratchSize;
 inline constexpr auto TiledGemmConvForward = GemmConvForward, TiledGemmConvForwardRelu = GemmConvForwardRelu;
 
-// Weights that a container holds in packed form: blocks of outputs (tuning word 0), in them blocks of channels (word
-// 2).
+// Weights that a container holds in packed form: blocks of outputs (the rows of the tuning), in them blocks of
+// channels (its depth).
 uint64_t GemmConvStoredWeightSize(const ConvShape& s);
 void GemmConvRepack(const ConvShape& s, const float* stored, float* packed);
 

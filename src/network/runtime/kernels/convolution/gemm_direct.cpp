@@ -13,8 +13,8 @@ int64_t Depth(const ConvShape& s) { return base::RoundUp(s.GroupInputs(), 4); }
 // The first band has 12 rows where that avoids a band of 4.
 int64_t FirstBand(int64_t rows) { return rows > 4 && rows % 8 == 4 ? 12 : 0; }
 
-template <Ending kEnding>
-int Forward(const ConvShape& s, const ConvData& d) {
+int Forward(const ConvShape& s, const ConvData& d, Ending ending, const float* addend = nullptr,
+            const float* slopes = nullptr) {
   const int64_t rows = Rows(s), depth = Depth(s), pixels = s.Pixels();
   for (int64_t i = 0; i < int64_t{s.n} * s.group; ++i) {
     const int64_t group = i % s.group;
@@ -25,8 +25,10 @@ int Forward(const ConvShape& s, const ConvData& d) {
                            .b_plane = pixels,
                            .c_plane = pixels,
                            .bias = d.bias + group * rows,
-                           .ending = kEnding,
-                           .first_band = FirstBand(rows)};
+                           .ending = ending,
+                           .first_band = FirstBand(rows),
+                           .addend = addend ? addend + i * rows * pixels : nullptr,
+                           .slopes = slopes ? slopes + group * rows : nullptr};
     product.Run(d.in + i * depth * pixels, d.out + i * rows * pixels, pixels);
   }
   return kOk;
@@ -50,8 +52,11 @@ void GemmDirectPackWeights(const ConvShape& s, const float* raw, float* packed) 
   }
 }
 
-int GemmDirectForward(const ConvShape& s, const ConvData& d) { return Forward<Ending::kNone>(s, d); }
-int GemmDirectForwardRelu(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu>(s, d); }
-int GemmDirectForwardRelu6(const ConvShape& s, const ConvData& d) { return Forward<Ending::kRelu6>(s, d); }
+int GemmDirectForward(const ConvShape& s, const ConvData& d) { return Forward(s, d, Ending::kNone); }
+int GemmDirectForwardRelu(const ConvShape& s, const ConvData& d) { return Forward(s, d, Ending::kRelu); }
+int GemmDirectForwardRelu6(const ConvShape& s, const ConvData& d) { return Forward(s, d, Ending::kRelu6); }
+void GemmDirectForwardAndAdd(const ConvShape& s, const ConvData& d, const Addition& addition) {
+  Forward(s, d, addition.then.relu ? Ending::kRelu : Ending::kNone, addition.addend, addition.then.slopes);
+}
 
 }  // namespace vrk

@@ -11,5 +11,6 @@ void GemmDirectPackWeights(const ConvShape& s, const float* raw, float* packed);
 int GemmDirectForward(const ConvShape& s, const ConvData& d);
 int GemmDirectForwardRelu(const ConvShape& s, const ConvData& d);
 int GemmDirectForwardRelu6(const ConvShape& s, const ConvData& d);
+void GemmDirectForwardAndAdd(const ConvShape& s, const ConvData& d, const Addition& addition);
 
 }  // namespace vrk

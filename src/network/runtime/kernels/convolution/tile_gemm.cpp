@@ -5,11 +5,22 @@
 #include <algorithm>
 #include <limits>
 
-#include "network/kernels/asm/armv8_kernels.h"
 #include "network/kernels/core_type.h"
 
 namespace vrk {
 namespace {
+
+// The kernels for bands of so many rows; in arrays, by the form of the core.
+struct Band {
+  SgemmDirectBiasFn* plain;
+  SgemmDirectSumFn* with_addend;
+};
+constexpr Band kTwelve{sgemm_direct_m12_bias, sgemm_direct_m12_sum}, kFour{sgemm_direct_m4_bias, sgemm_direct_m4_sum};
+constexpr Band kEight[] = {{sgemm_direct_m8_bias, sgemm_direct_m8_sum},
+                           {sgemm_direct_m8_bias_a53, sgemm_direct_m8_sum_a53},
+                           {sgemm_direct_m8_bias_a55, sgemm_direct_m8_sum_a55}};
+constexpr Band kEightOfThree{sgemm_direct_m8_bias3, sgemm_direct_m8_sum};
+constexpr SgemmColourFn* kColour[] = {sgemm_direct_m8_colour, sgemm_direct_m8_colour_a53, sgemm_direct_m8_colour_a55};
 
 template <class Function>
 void ForEachVector(float* c, int64_t planes, int64_t plane, int64_t columns, Function function) {
@@ -27,23 +38,28 @@ float32x4_t HardSwish(float32x4_t x) {
 }  // namespace
 
 void TileGemm::Run(const float* b, float* c, int64_t columns) const {
-  constexpr SgemmDirectBiasFn* kEight[] = {sgemm_direct_m8_bias, sgemm_direct_m8_bias_a53, sgemm_direct_m8_bias_a55};
-  constexpr SgemmColourFn* kColour[] = {sgemm_direct_m8_colour, sgemm_direct_m8_colour_a53, sgemm_direct_m8_colour_a55};
   const kernels::CoreForm core = kernels::DetectCoreForm();
   // The kernels add the bias and cut off below.
   const bool relu = ending == Ending::kRelu || ending == Ending::kRelu6;
   const float lowest = relu ? 0.0f : -std::numeric_limits<float>::infinity();
-  const auto multiply = [&](auto* kernel, auto where, int64_t row, int64_t count) {
-    if (count) kernel(a + row * depth, b, c + row * c_plane, count, columns, depth, bias + row, where, c_plane, lowest);
+  const auto multiply = [&](const Band& band, int64_t row, int64_t count) {
+    if (count == 0) return;
+    const float* const weights = a + row * depth;
+    const int64_t at = row * c_plane;
+    if (addend)
+      band.with_addend(weights, b, c + at, count, columns, depth, bias + row, b_plane, c_plane, addend + at,
+                       slopes ? slopes + row : nullptr, lowest);
+    else
+      band.plain(weights, b, c + at, count, columns, depth, bias + row, b_plane, c_plane, lowest);
   };
   if (taps) {
-    multiply(kColour[core], taps, 0, rows);
+    kColour[core](a, b, c, rows, columns, depth, bias, taps, c_plane, lowest);
   } else {
-    multiply(sgemm_direct_m12_bias, b_plane, 0, first_band);
+    multiply(kTwelve, 0, first_band);
     for (int64_t row = first_band; row < rows; row += block_rows) {
       const int64_t block = std::min(block_rows, rows - row), eights = block / 8 * 8;
-      multiply(three ? sgemm_direct_m8_bias3 : kEight[core], b_plane, row, eights);
-      multiply(sgemm_direct_m4_bias, b_plane, row + eights, block - eights);
+      multiply(three ? kEightOfThree : kEight[core], row, eights);
+      multiply(kFour, row + eights, block - eights);
     }
   }
   if (ending == Ending::kRelu6) ForEachVector(c, rows / 4, c_plane, columns, Limit6);

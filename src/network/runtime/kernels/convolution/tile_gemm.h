@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "network/kernels/asm/armv8_kernels.h"
+
 namespace vrk {
 
 // What follows the sum: the bias, and then one of these.
@@ -20,7 +22,10 @@ struct TileGemm {
   int64_t first_band = 0;  // 12: A starts with a band of 12 rows, the blocks follow
   bool three = false;      // every fourth row of B is a padding lane: it adds nothing and is left out
   // Colour images under a filter at stride 2: the list of taps that sgemm_direct_m8_colour wants. For blocks of 8 rows.
-  const int64_t* taps = nullptr;
+  const SgemmTap* taps = nullptr;
+  // Lies as C does, and is added before the ending. With it there can be slopes, one for each row, in place of an
+  // ending.
+  const float *addend = nullptr, *slopes = nullptr;
 
   void Run(const float* b, float* c, int64_t columns) const;
 };

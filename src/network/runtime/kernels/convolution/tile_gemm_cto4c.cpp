@@ -21,7 +21,9 @@ int64_t Depth(const ConvShape& s) { return int64_t{s.GroupInputs()} * s.Taps(); 
 int64_t PaddedRows(const ConvShape& s) { return s.h + 2 * int64_t{s.pad_h}; }
 int64_t PaddedColumns(const ConvShape& s) { return s.w + 2 * int64_t{s.pad_w}; }
 int64_t PaddedSize(const ConvShape& s) { return PaddedRows(s) * PaddedColumns(s) * s.GroupInputs(); }
-int64_t Columns(const ConvShape& s) { return base::RoundUp(std::min<int64_t>(s.tuning[1], s.OutPixels()), kTile); }
+int64_t Columns(const ConvShape& s) {
+  return base::RoundUp(std::min<int64_t>(s.Block().columns, s.OutPixels()), kTile);
+}
 
 // For outputs first to first + 12 the inputs under the filter, one row for each depth step. Those past the last output
 // repeat it.
@@ -67,7 +69,7 @@ int Forward(const ConvShape& s, const ConvData& d) {
       for (int64_t i = 0; i < count; i += kTile) Unfold(s, padded, first + i, panels + i * depth);
       for (int64_t row = 0, band; row < rows; row += band) {
         // Bands of 8 rows, and at the end of a block perhaps one of 4.
-        const int64_t left = std::min<int64_t>(s.tuning[0] - row % s.tuning[0], rows - row);
+        const int64_t left = std::min<int64_t>(s.Block().rows - row % s.Block().rows, rows - row);
         band = left < 8 ? 4 : 8;
         const auto kernel = band == 8 ? sgemm_small_kernel_armv8_m8n12_cto4c : sgemm_small_kernel_armv8_m4n12_cto4c;
         kernel(d.weights + (group * rows + row) * depth, panels, tiles, band, whole, depth / 2 * 2, depth % 2);
@@ -85,7 +87,8 @@ int Forward(const ConvShape& s, const ConvData& d) {
 }  // namespace
 
 bool TiledGemmCto4cFits(const ConvShape& s) {
-  return Depth(s) >= 2 && s.tuning[0] % 8 == 0 && s.tuning[1] % kTile == 0 && s.tuning[2] >= s.GroupInputs();
+  return Depth(s) >= 2 && s.Block().rows % 8 == 0 && s.Block().columns % kTile == 0 &&
+         s.Block().depth >= s.GroupInputs();
 }
 
 uint64_t TiledGemmCto4cWeightSize(const ConvShape& s) { return 4 * s.group * Rows(s) * Depth(s); }
@@ -93,9 +96,9 @@ uint64_t TiledGemmCto4cWeightSize(const ConvShape& s) { return 4 * s.group * Row
 void TiledGemmCto4cPackWeights(const ConvShape& s, const float* raw, float* packed) {
   const int64_t outputs = s.GroupOutputs(), depth = Depth(s);
   for (int64_t group = 0; group < s.group; ++group, raw += outputs * depth)
-    for (int64_t first = 0; first < outputs; first += s.tuning[0]) {
+    for (int64_t first = 0; first < outputs; first += s.Block().rows) {
       const auto weight = [&](int64_t row, int64_t step) { return raw[(first + row) * depth + step]; };
-      packed = kernels::PackBands(0, std::min<int64_t>(s.tuning[0], outputs - first), depth, weight, packed);
+      packed = kernels::PackBands(0, std::min<int64_t>(s.Block().rows, outputs - first), depth, weight, packed);
     }
 }
 

@@ -1,5 +1,4 @@
-// Winograd convolutions. B4F3 makes tiles of 4 x 4 outputs with a 3 x 3 filter, and so on; S2 has stride 2. The tuning
-// words limit the input rows and columns of a block, and the input and output channels of a product.
+// Winograd convolutions. B4F3 makes tiles of 4 x 4 outputs with a 3 x 3 filter, and so on; S2 has stride 2.
 #include <algorithm>
 #include <limits>
 
@@ -20,7 +19,7 @@ int64_t BlockTiles(const ConvShape& s) {
   const auto side = [](int64_t out, int64_t limit) {
     return std::min((out + F::m - 1) / F::m, std::max<int64_t>(1, (limit - F::r + F::step) / (F::m * F::step)));
   };
-  return base::RoundUp<int64_t>(side(s.out_h, s.tuning[0]) * side(s.out_w, s.tuning[1]), 10);
+  return base::RoundUp<int64_t>(side(s.out_h, s.Limits().rows) * side(s.out_w, s.Limits().cols), 10);
 }
 
 // The tiles of an image run row by row. A block of them at a time goes through the input transform, one product for
@@ -46,8 +45,8 @@ class Winograd {
         slots_ = base::RoundUp<int64_t>(count_, 10);
         TransformInputs(d_.in + image * in_channels_ * s_.Pixels());
         const float* weights = d_.weights;
-        for (int64_t channel = 0; channel < out_channels_; channel += s_.tuning[3]) {
-          const int64_t rows = std::min<int64_t>(s_.tuning[3], out_channels_ - channel);
+        for (int64_t channel = 0; channel < out_channels_; channel += s_.Limits().outputs) {
+          const int64_t rows = std::min<int64_t>(s_.Limits().outputs, out_channels_ - channel);
           weights = Multiply(weights, rows);
           for (int64_t row = 0; row < rows; row += 4)
             TransformOutputs(rows, row, vld1q_f32(d_.bias + channel + row),
@@ -65,8 +64,9 @@ class Winograd {
   // For each product's channels and each position a matrix of channels by tiles, in panels of 10 tiles.
   void TransformInputs(const float* image) {
     float* out = inputs_;
-    for (int64_t first = 0; first < in_channels_; first += s_.tuning[2]) {
-      const int64_t channels = std::min<int64_t>(s_.tuning[2], in_channels_ - first), position = channels * slots_;
+    for (int64_t first = 0; first < in_channels_; first += s_.Limits().inputs) {
+      const int64_t channels = std::min<int64_t>(s_.Limits().inputs, in_channels_ - first),
+                    position = channels * slots_;
       for (int64_t tile = 0, run; tile < count_; tile += run) {  // tiles side by side in one panel
         run = std::min({10 - tile % 10, count_ - tile, tile_cols_ - (first_ + tile) % tile_cols_});
         for (int64_t channel = 0; channel < channels; channel += 4)
@@ -84,10 +84,12 @@ class Winograd {
     const float* window = plane + 4 * (y * s_.w + x);
     int64_t width = s_.w, left = x;  // of the plane, and where the window begins in it
     if (y < 0 || y + F::n > s_.h) {
-      width = tiles * kTile + kOverlap, left = 0;
-      (beyond_ == kernels::Beyond::kMirror
-           ? kernels::CopyWindow<4, kernels::Beyond::kMirror>
-           : kernels::CopyWindow<4, kernels::Beyond::kZero>)(plane, s_.h, s_.w, y, x, F::n, width, copy);
+      using kernels::Beyond, kernels::CopyWindow;
+      const auto copy_window =
+          beyond_ == Beyond::kMirror ? CopyWindow<4, Beyond::kMirror> : CopyWindow<4, Beyond::kZero>;
+      width = tiles * kTile + kOverlap;
+      left = 0;
+      copy_window(plane, s_.h, s_.w, y, x, F::n, width, copy);
       window = copy;
     }
     TransformInput<F, kSums, 10>(
@@ -105,8 +107,8 @@ class Winograd {
   // The products of `rows` output channels; returns the weights of the next ones.
   const float* Multiply(const float* weights, int64_t rows) {
     const float* inputs = inputs_;
-    for (int64_t first = 0; first < in_channels_; first += s_.tuning[2]) {
-      const int64_t depth = std::min<int64_t>(s_.tuning[2], in_channels_ - first);
+    for (int64_t first = 0; first < in_channels_; first += s_.Limits().inputs) {
+      const int64_t depth = std::min<int64_t>(s_.Limits().inputs, in_channels_ - first);
       const kernels::SmallGemm gemm = kernels::PickSmallGemm(rows, count_, first == 0);
       for (int64_t p = 0; p < kPositions; ++p, weights += rows * depth, inputs += depth * slots_)
         gemm.run(weights, inputs, products_ + p * rows * slots_, rows, gemm.columns, depth);
@@ -161,7 +163,8 @@ int Run(const ConvShape& s, const ConvData& d) {
 template <class F>
 bool Fits(const ConvShape& s) {
   return s.kernel_h == F::r && s.kernel_w == F::r && s.stride_h == F::step && s.stride_w == F::step && s.group == 1 &&
-         std::min(s.tuning[0], s.tuning[1]) >= F::n && s.tuning[2] % 4 == 0 && s.tuning[3] % 4 == 0;
+         std::min(s.Limits().rows, s.Limits().cols) >= F::n && s.Limits().inputs % 4 == 0 &&
+         s.Limits().outputs % 4 == 0;
 }
 
 template <class F>
@@ -171,94 +174,61 @@ uint64_t WeightSize(const ConvShape& s) {
 
 template <class F>
 void TransformWeights(const ConvShape& s, const float* raw, float* packed) {
-  PackAll<F>(raw, s.c, s.tuning[2], s.outputs, s.tuning[3], packed);
+  PackAll<F>(raw, s.c, s.Limits().inputs, s.outputs, s.Limits().outputs, packed);
 }
 
-// There is also place for a block of the input and for spare tiles, which nothing uses: `kSpare` of four floats and
-// `kSpareInputs` times ten of all inputs.
-template <class F, int kSpare, int kSpareInputs>
+// Scratch also has place for a block of the input and for spare tiles, which nothing uses.
+struct Traits {
+  Place place = Place::kArena;
+  BorderWord border_word = BorderWord::kUnread;
+  bool mirrors = false;
+  int spare_vectors = 0;  // for each position of a tile
+  int spare_panels = 0;   // of ten tiles of all inputs
+};
+
+template <class F, Traits kTraits>
 uint64_t ScratchSize(const ConvShape& s) {
   const uint64_t inputs = base::RoundUp(s.c, 4), outputs = base::RoundUp(s.outputs, 4), halo = F::r - F::step;
-  const uint64_t rows = std::min(base::RoundUp(s.out_h, F::m), s.tuning[0]);
-  const uint64_t cols = std::min(base::RoundUp(s.out_w, F::m), s.tuning[1]);
+  const uint64_t rows = std::min(base::RoundUp(s.out_h, F::m), s.Limits().rows);
+  const uint64_t cols = std::min(base::RoundUp(s.out_w, F::m), s.Limits().cols);
   const uint64_t tiles = base::RoundUp<uint64_t>(rows * cols / (F::m * F::m), 10);
-  return 4 * (inputs * (F::step * rows + halo) * (F::step * cols + halo) +
-              F::n * F::n * (tiles * (inputs + outputs) + 4 * kSpare + 10 * inputs * kSpareInputs));
+  return 4 *
+         (inputs * (F::step * rows + halo) * (F::step * cols + halo) +
+          F::n * F::n * (tiles * (inputs + outputs) + 4 * kTraits.spare_vectors + 10 * inputs * kTraits.spare_panels));
 }
 
-constexpr auto WinogradB2F3WeightSize = WeightSize<F2x3>, WinogradB2F3ScratchSize = ScratchSize<F2x3, 0, 0>;
-constexpr auto WinogradB2F3TransformWeights = TransformWeights<F2x3>;
-constexpr auto WinogradB2F3Run = Run<F2x3>, WinogradB2F3RunRelu = Run<F2x3, kRelu>,
-               WinogradB2F3RunReflect = Run<F2x3, kNoActivation, kMirroredBorder>,
-               WinogradB2F3RunReflectRelu = Run<F2x3, kRelu, kMirroredBorder>;
+template <class F, Traits kTraits>
+constexpr ConvMember Member() {
+  ConvMember member{.tuning_words = 4,
+                    .place = kTraits.place,
+                    .fits = Fits<F>,
+                    .weight_bytes = WeightSize<F>,
+                    .pack = TransformWeights<F>,
+                    .scratch_bytes = ScratchSize<F, kTraits>,
+                    .border_word = kTraits.border_word,
+                    .run = {{Run<F>, Run<F, kRelu>}}};
+  if constexpr (kTraits.mirrors) {
+    member.run[kMirroredBorder][kNoActivation] = Run<F, kNoActivation, kMirroredBorder>;
+    member.run[kMirroredBorder][kRelu] = Run<F, kRelu, kMirroredBorder>;
+  }
+  return member;
+}
 
-constexpr auto WinogradB2F5WeightSize = WeightSize<B2F5>, WinogradB2F5ScratchSize = ScratchSize<B2F5, 1, 0>;
-constexpr auto WinogradB2F5TransformWeights = TransformWeights<B2F5>;
-constexpr auto WinogradB2F5Run = Run<B2F5>, WinogradB2F5RunRelu = Run<B2F5, kRelu>;
-
-constexpr auto WinogradB2F5S2WeightSize = WeightSize<B2F5S2>, WinogradB2F5S2ScratchSize = ScratchSize<B2F5S2, 2, 0>;
-constexpr auto WinogradB2F5S2TransformWeights = TransformWeights<B2F5S2>;
-constexpr auto WinogradB2F5S2Run = Run<B2F5S2>, WinogradB2F5S2RunRelu = Run<B2F5S2, kRelu>;
-
-constexpr auto WinogradB3F2WeightSize = WeightSize<B3F2>, WinogradB3F2ScratchSize = ScratchSize<B3F2, 0, 1>;
-constexpr auto WinogradB3F2TransformWeights = TransformWeights<B3F2>;
-constexpr auto WinogradB3F2Run = Run<B3F2>, WinogradB3F2RunRelu = Run<B3F2, kRelu>;
-
-constexpr auto WinogradB4F3WeightSize = WeightSize<F4x3>, WinogradB4F3ScratchSize = ScratchSize<F4x3, 1, 1>;
-constexpr auto WinogradB4F3TransformWeights = TransformWeights<F4x3>;
-constexpr auto WinogradB4F3Run = Run<F4x3>, WinogradB4F3RunRelu = Run<F4x3, kRelu>,
-               WinogradB4F3RunReflect = Run<F4x3, kNoActivation, kMirroredBorder>,
-               WinogradB4F3RunReflectRelu = Run<F4x3, kRelu, kMirroredBorder>;
-
-constexpr auto WinogradB4F5WeightSize = WeightSize<B4F5>, WinogradB4F5ScratchSize = ScratchSize<B4F5, 1, 0>;
-constexpr auto WinogradB4F5TransformWeights = TransformWeights<B4F5>;
-constexpr auto WinogradB4F5Run = Run<B4F5>, WinogradB4F5RunRelu = Run<B4F5, kRelu>;
-
-constexpr auto WinogradB6F3WeightSize = WeightSize<F6x3>, WinogradB6F3ScratchSize = ScratchSize<F6x3, 1, 1>;
-constexpr auto WinogradB6F3TransformWeights = TransformWeights<F6x3>;
-constexpr auto WinogradB6F3Run = Run<F6x3>, WinogradB6F3RunRelu = Run<F6x3, kRelu>,
-               WinogradB6F3RunReflect = Run<F6x3, kNoActivation, kMirroredBorder>,
-               WinogradB6F3RunReflectRelu = Run<F6x3, kRelu, kMirroredBorder>;
-
-constexpr auto WinogradB7F3WeightSize = WeightSize<B7F3>, WinogradB7F3ScratchSize = ScratchSize<B7F3, 1, 1>;
-constexpr auto WinogradB7F3TransformWeights = TransformWeights<B7F3>;
-constexpr auto WinogradB7F3Run = Run<B7F3>, WinogradB7F3RunRelu = Run<B7F3, kRelu>,
-               WinogradB7F3RunReflect = Run<B7F3, kNoActivation, kMirroredBorder>,
-               WinogradB7F3RunReflectRelu = Run<B7F3, kRelu, kMirroredBorder>;
+constexpr Traits kSmall3x3{.border_word = BorderWord::kRead, .mirrors = true};
+constexpr Traits kLarge3x3{.border_word = BorderWord::kRead, .mirrors = true, .spare_vectors = 1, .spare_panels = 1};
+constexpr Traits k2x2{.border_word = BorderWord::kRead, .spare_panels = 1};
+constexpr Traits k5x5{.place = Place::kHeap, .spare_vectors = 1};
+constexpr Traits kStrided5x5{.place = Place::kHeap, .spare_vectors = 2};
 
 }  // namespace
 
-using enum Place;
-using enum Dilation;
-using enum BorderWord;
-
-// Tuning words, place, alignment, dilation; fits, weight bytes, pack, scratch bytes; border word, runs.
-// clang-format off
-constexpr ConvMember
-    kConvWinogradB2F3 = {4, kArena, 128, kNone,
-                  Fits<F2x3>, WinogradB2F3WeightSize, WinogradB2F3TransformWeights, WinogradB2F3ScratchSize,
-                  kRead, {{WinogradB2F3Run, WinogradB2F3RunRelu}, {WinogradB2F3RunReflect, WinogradB2F3RunReflectRelu}}},
-    kConvWinogradB2F5 = {4, kHeap, 128, kNone,
-                  Fits<B2F5>, WinogradB2F5WeightSize, WinogradB2F5TransformWeights, WinogradB2F5ScratchSize,
-                  kUnread, {{WinogradB2F5Run, WinogradB2F5RunRelu}}},
-    kConvWinogradB2F5S2 = {4, kHeap, 128, kNone,
-                  Fits<B2F5S2>, WinogradB2F5S2WeightSize, WinogradB2F5S2TransformWeights, WinogradB2F5S2ScratchSize,
-                  kUnread, {{WinogradB2F5S2Run, WinogradB2F5S2RunRelu}}},
-    kConvWinogradB3F2 = {4, kArena, 128, kNone,
-                  Fits<B3F2>, WinogradB3F2WeightSize, WinogradB3F2TransformWeights, WinogradB3F2ScratchSize,
-                  kRead, {{WinogradB3F2Run, WinogradB3F2RunRelu}}},
-    kConvWinogradB4F3 = {4, kArena, 128, kNone,
-                  Fits<F4x3>, WinogradB4F3WeightSize, WinogradB4F3TransformWeights, WinogradB4F3ScratchSize,
-                  kRead, {{WinogradB4F3Run, WinogradB4F3RunRelu}, {WinogradB4F3RunReflect, WinogradB4F3RunReflectRelu}}},
-    kConvWinogradB4F5 = {4, kHeap, 128, kNone,
-                  Fits<B4F5>, WinogradB4F5WeightSize, WinogradB4F5TransformWeights, WinogradB4F5ScratchSize,
-                  kUnread, {{WinogradB4F5Run, WinogradB4F5RunRelu}}},
-    kConvWinogradB6F3 = {4, kArena, 128, kNone,
-                  Fits<F6x3>, WinogradB6F3WeightSize, WinogradB6F3TransformWeights, WinogradB6F3ScratchSize,
-                  kRead, {{WinogradB6F3Run, WinogradB6F3RunRelu}, {WinogradB6F3RunReflect, WinogradB6F3RunReflectRelu}}},
-    kConvWinogradB7F3 = {4, kArena, 128, kNone,
-                  Fits<B7F3>, WinogradB7F3WeightSize, WinogradB7F3TransformWeights, WinogradB7F3ScratchSize,
-                  kRead, {{WinogradB7F3Run, WinogradB7F3RunRelu}, {WinogradB7F3RunReflect, WinogradB7F3RunReflectRelu}}};
-// clang-format on
+constexpr ConvMember kConvWinogradB2F3 = Member<F2x3, kSmall3x3>();
+constexpr ConvMember kConvWinogradB2F5 = Member<B2F5, k5x5>();
+constexpr ConvMember kConvWinogradB2F5S2 = Member<B2F5S2, kStrided5x5>();
+constexpr ConvMember kConvWinogradB3F2 = Member<B3F2, k2x2>();
+constexpr ConvMember kConvWinogradB4F3 = Member<F4x3, kLarge3x3>();
+constexpr ConvMember kConvWinogradB4F5 = Member<B4F5, k5x5>();
+constexpr ConvMember kConvWinogradB6F3 = Member<F6x3, kLarge3x3>();
+constexpr ConvMember kConvWinogradB7F3 = Member<B7F3, kLarge3x3>();
 
 }  // namespace vrk
