@@ -196,7 +196,7 @@ enum {
   CV_FACE_DETECT_RESIZE_960 = 0x20,
   CV_FACE_DETECT_RESIZE_1080 = 0x40,
   CV_FACE_DETECT_RESIZE_1280 = 0x80,
-  CV_FACE_DETECT_21_POINTS = 0x100,    /* heads have no pose then, and cv_face_detect fails when it finds a face */
+  CV_FACE_DETECT_21_POINTS = 0x100,    /* heads have no pose then */
   CV_FACE_DETECT_106_POINTS = 0x200,
   CV_FACE_DETECT_DENSE_POINTS = 0x400, /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
   CV_FACE_DETECT_FAST = 0x1000000,     /* for faces above 80 pixels in a frame of 1280 x 720 */

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstdint>
 
+#include "api/steps.h"
 #include "sdk_model/builtin_packages.h"
 
 struct BuiltinModel {
@@ -18,6 +19,14 @@ struct BuiltinModelSet {
 };
 
 extern const BuiltinModelSet kDetectorModels, kTrackerModels;
+
+// Detector and tracker make their head-pose estimators alike.
+constexpr PackageLines PoseLines(const char* loaded, const char* unload) {
+  return {.load = {.timer = "load_calc_pose_model", .after = loaded, .after_level = 0},
+          .engine = {.before = "pose set vrk3 config in\n", .after = "FACE_SDK set pose model config ret:%d\n"},
+          .create = {.timer = "cv_face_calcpose_cnn_create"},
+          .unload = unload};
+}
 
 // The threshold preset of the detector that creation flags ask for, or 0 for none. The strictest flag counts: its
 // preset is 2, 3 or 4.

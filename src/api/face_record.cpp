@@ -29,6 +29,11 @@ cv_rect_t RectFromLandmarks(const cv_face_landmarks_t& landmarks) {
   return box;
 }
 
+cv_rect_t SquareFromLandmarks(const cv_face_landmarks_t& landmarks) {
+  constexpr float kAnywhere = 2147483648.0f;
+  return SquareAround(std::span(landmarks.points, std::min(landmarks.count, 106)), kAnywhere, kAnywhere);
+}
+
 cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face) {
   cv_point2_t points[106];
   const int count = std::min(face.landmarks.count, 106);
@@ -53,7 +58,8 @@ void AddLandmarkPoints(cv_face_result_t& face) {
   CopyPoints(face, std::min(face.landmarks.count, CV_FACE_MAX_EXTENDED_POINTS));
 }
 
-void AddForeheadPoints(cv_face_result_t& face) {
+void AddForeheadPoints(const base::ApiLog& log, cv_face_result_t& face) {
+  log(1, "FACE_SDK cale head point\n");
   CopyPoints(face, 106);
   if (face.landmarks.occlusion) std::copy_n(face.landmarks.occlusion, 106, face.points_ext_occlusion);
   Insert_Face_Head_Point(face, false);

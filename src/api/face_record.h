@@ -21,13 +21,16 @@ FaceArray NewFaces(int count);  // zeroed
 // The box around the landmarks: of more than 106 the first 120 and the last 13 count.
 cv_rect_t RectFromLandmarks(const cv_face_landmarks_t& landmarks);
 
+// The square around the first 106 landmarks; with a margin around 21, which hold no contour.
+cv_rect_t SquareFromLandmarks(const cv_face_landmarks_t& landmarks);
+
 // Pose and eye distance from the first 106 landmarks. Returns the estimator's code; after a failure the pose stays.
 cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face);
 
 // The extra points: all landmarks; the first 106 with the arc over the forehead; or the groups of 285 points from a
 // dense set, which also cuts the record's own landmarks to 106.
 void AddLandmarkPoints(cv_face_result_t& face);
-void AddForeheadPoints(cv_face_result_t& face);
+void AddForeheadPoints(const base::ApiLog& log, cv_face_result_t& face);
 void AddDensePoints(cv_face_result_t& face);
 
 // Carries the records from a working image of the given size, turned and scaled, back into the caller's image.

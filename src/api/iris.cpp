@@ -47,11 +47,16 @@ std::unique_ptr<float[]> FindIrises(const base::ApiLog& log, const cv_image_t* i
 cv_result_t CreateIris(const protector::BuiltinPackage& source) {
   const base::ApiLog log(kFile, "kv_iris_create_handle");
   auto made = std::make_unique<Iris>();
-  if (const int code = made->package.Open(source)) return log({3, 36}, "model load fail!!\n"), code;
+  if (const int code = made->package.Open(source)) {
+    log({3, 36}, "model load fail!!\n");
+    return code;
+  }
   log({1, 40}, "model load successfully!!\n");
   kvsdk::AlignmentLandmarkBase* stage = nullptr;
-  const int code = cv_common_alignment_landmark_iris_create(made->package.get(), &stage);
-  if (code) return log({1, 46}, "create iris alignment handle fail!!\n"), code;
+  if (const int code = cv_common_alignment_landmark_iris_create(made->package.get(), &stage)) {
+    log({1, 46}, "create iris alignment handle fail!!\n");
+    return code;
+  }
   made->stage.reset(stage);
   log({1, 50}, "create iris alignment handle successfully!!\n");
   log({1, 53}, "location ptr_iris %p\n", static_cast<void*>(made.get()));

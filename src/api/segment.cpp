@@ -90,6 +90,7 @@ cv_result_t cv_face_segment_create_handle(cv_handle_t* handle, const char* model
         made->mouth_mask.reset(stage);
         log(1, "Load mouth segment handle return:%d %p\n", code, static_cast<void*>(stage));
         if (code) return code;
+        log.In("release_model")(1, "Release mouth model memory\n");
         *handle = static_cast<HandleBase*>(made.release());
         return CV_OK;
       },

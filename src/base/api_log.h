@@ -33,13 +33,22 @@ class ApiLog {
   const char* function_;
 };
 
-// Runs a step and logs "NAME time cost: MILLISECONDS".
+// Logs "NAME time cost: MILLISECONDS" at the end of its scope.
+class ElapsedTimer {
+ public:
+  ElapsedTimer(const ApiLog& log, const char* name) : log_(log), name_(name) {}
+  ~ElapsedTimer() { log_(0, "%s time cost: %.3lf\n", name_, static_cast<double>(TimerNowMicros() - start_) / 1000); }
+
+ private:
+  const ApiLog log_;
+  const char* const name_;
+  const int64_t start_ = TimerNowMicros();
+};
+
 template <class Step>
 auto Timed(const ApiLog& log, const char* name, Step step) {
-  const int64_t start = TimerNowMicros();
-  const auto result = step();
-  log(0, "%s time cost: %.3lf\n", name, static_cast<double>(TimerNowMicros() - start) / 1000);
-  return result;
+  const ElapsedTimer timer(log, name);
+  return step();
 }
 
 }  // namespace base

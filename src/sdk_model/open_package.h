@@ -40,12 +40,3 @@ class Package {
 
   std::unique_ptr<protector::ModelLoader, PackageCloser> loader_;
 };
-
-// Makes a component from a built-in package.
-template <class Component>
-int MakeBuiltin(const protector::BuiltinPackage& source, int (*create)(protector::ModelLoader*, Component**),
-                Component** component) {
-  Package package;
-  if (const int code = package.Open(source)) return code;
-  return create(package.get(), component);
-}

@@ -54,6 +54,9 @@ TEST(ColorConvert, RefusesWithACodeAndWritesNothing) {
   TestImage no_data = image(CV_PIX_FMT_GRAY8), short_rows = no_data;
   no_data.data = nullptr;
   short_rows.stride = 1;
+  TestImage padded = image(CV_PIX_FMT_YUV420P), no_pointers = image(CV_PIX_FMT_GRAY8, 2, 2, -1);
+  padded.stride = 4;
+  no_pointers.image_pointers = 1;
   struct {
     TestImage src, dst;
     int code;
@@ -70,6 +73,13 @@ TEST(ColorConvert, RefusesWithACodeAndWritesNothing) {
       {image(15), image(CV_PIX_FMT_BGR888), CV_E_INVALID_PIXEL_FORMAT},
       {image(CV_PIX_FMT_NV12, 2, 3), image(CV_PIX_FMT_BGR888, 2, 3), CV_E_MODEL_FAILED},
       {image(CV_PIX_FMT_NV12, 3, 2), image(CV_PIX_FMT_BGR888, 3, 2), CV_E_MODEL_FAILED},
+      {image(CV_PIX_FMT_GRAY16), no_pointers, CV_E_INVALID_ARGUMENT},
+      {padded, image(CV_PIX_FMT_BGR888), CV_E_OPERATION_FAILED},
+      {image(CV_PIX_FMT_RGBA8888), padded, CV_E_OPERATION_FAILED},
+      {padded, image(CV_PIX_FMT_NV21), CV_E_OPERATION_FAILED},
+      {padded, image(CV_PIX_FMT_YUV420P), CV_E_OPERATION_FAILED},
+      {image(CV_PIX_FMT_YUV420P), padded, CV_E_OPERATION_FAILED},
+      {padded, padded, CV_OK},
   };
   for (auto& [src, dst, code] : kCases) {
     std::fill(src.bytes.begin(), src.bytes.end(), 5);
@@ -91,4 +101,11 @@ TEST(SizeCrop, HalvesTheWindowForChroma) {
   EXPECT_EQ(cv_common_image_size_crop(&src, &rect, &dst), CV_OK);
   EXPECT_THAT(dst.bytes, testing::ElementsAre(5, 6, 9, 10, 10, 11));
   cv_common_image_release(nullptr);
+}
+
+TEST(SizeCrop, RefusesRowsThatEndInsideAFloat) {
+  const TestImage src(CV_PIX_FMT_GRAYF32, 2, 2, Bytes(20), 10);
+  TestImage dst(CV_PIX_FMT_GRAYF32, 1, 1, Bytes(4));
+  const cv_rect_t rect{1, 1, 2, 2};
+  EXPECT_EQ(cv_common_image_size_crop(&src, &rect, &dst), CV_E_INVALID_ARGUMENT);
 }

@@ -134,6 +134,22 @@ TEST(Detector, SeesNoFaceWhereThereIsNone) {
   EXPECT_EQ(none.count, 0);
 }
 
+TEST(Detector, FewPointsHaveNoPose) {
+  Detector full(kFast), few(kFast | CV_FACE_DETECT_21_POINTS);
+  Faces reference, found;
+  ASSERT_EQ(reference.Detect(full.handle, Portrait().image), CV_OK);
+  ASSERT_EQ(found.Detect(few.handle, Portrait().image), CV_OK);
+  ASSERT_EQ(found.count, 1);
+  const cv_face_result_t& face = found[0];
+  EXPECT_EQ(face.landmarks.count, 21);
+  EXPECT_EQ(face.points_ext_count, 21);
+  EXPECT_NEAR(face.eye_dist, reference[0].eye_dist, 3);
+  for (const float angle : {face.pose.yaw, face.pose.pitch, face.pose.roll}) EXPECT_EQ(angle, 0);
+  const auto [left, top, right, bottom] = reference[0].rect;
+  ExpectRect(face.rect, {float(left), float(top), float(right), float(bottom)}, 25);
+  EXPECT_GT(face.rect.right - face.rect.left, right - left);  // it takes in the contour, which has no points
+}
+
 TEST(Detector, DensePointsAndLimits) {
   Detector detector(kFast | CV_FACE_DETECT_DENSE_POINTS);
   ASSERT_EQ(detector.result, CV_OK);
@@ -178,7 +194,8 @@ TEST(Detector, RefusesBadArguments) {
   } cases[] = {
       {"no width", CV_PIX_FMT_RGB888, 0, 512, 1536, -1},         {"no stride", CV_PIX_FMT_RGB888, 512, 512, 0, -1},
       {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, -1},       {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, -8},
-      {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, -6}, {"format 11", CV_PIX_FMT_PIX64, 8, 8, 64, -6}};
+      {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, -6}, {"format 11", CV_PIX_FMT_PIX64, 8, 8, 64, -6},
+      {"padded planes", CV_PIX_FMT_YUV420P, 8, 8, 12, -4}};
   for (const auto& row : cases)
     EXPECT_EQ(
         cv_face_detect(detector.handle, good.data, row.format, row.width, row.height, row.stride, 1, &faces, &count),

@@ -243,6 +243,7 @@ TEST(Tracker, RefusesBadArguments) {
                {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, 1, -1},
                {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, 1, -8},
                {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, 1, -6},
+               {"padded planes", CV_PIX_FMT_YUV420P, 8, 8, 12, 1, -4},
                {"two orientations", CV_PIX_FMT_RGB888, 8, 8, 24, 3, -1},
                {"no orientation", CV_PIX_FMT_RGB888, 8, 8, 24, 0, -1}};
   for (const auto& row : cases) {

@@ -44,10 +44,12 @@ int64_t RowStride(const cv_image_t& image) {
 int ExamineImage(const cv_image_t* image) {
   if (!image || !image->data) return CV_E_INVALID_ARGUMENT;
   if (FormatOf(*image) == sdk_cv::PIX_FMT_NONE) return CV_E_INVALID_PIXEL_FORMAT;
-  if (image->device > CV_DEVICE_OCL || image->width < 1 || image->height < 1) return CV_E_INVALID_ARGUMENT;
+  if (image->device > CV_DEVICE_OCL || image->width < 1 || image->height < 1 || image->count < 0)
+    return CV_E_INVALID_ARGUMENT;
   if (IsSubsampled(image->pixel_format) && (image->width % 2 || image->height % 2)) return CV_E_MODEL_FAILED;
   const int64_t row = PackedStride(image->pixel_format, image->width);
   if (image->stride && image->stride < row) return CV_E_INVALID_ARGUMENT;
+  if (image->pixel_format == CV_PIX_FMT_GRAYF32 && image->stride % 4) return CV_E_INVALID_ARGUMENT;
   if (IsTooLarge(image->pixel_format, RowStride(*image), image->height)) return CV_E_OUT_OF_MEMORY;
   for (int i = 0; image->image_pointers && i < CountOf(image); ++i) {
     if (!cv_image_get_data(image, i)) return CV_E_INVALID_ARGUMENT;
@@ -111,7 +113,6 @@ cv_pixel_format sdk_cv_to_cv_pixel_format(sdk_cv::PixelFormat format) {
 
 sdk_cv::IMat cv_image_to_imat(const cv_image_t* image) {
   if (const int code = ExamineImage(image)) throw kvsdk::core::CV_Common_Exception(code);
-  if (image->count < 0) throw kvsdk::core::CV_Common_Exception(CV_E_INVALID_ARGUMENT);
   const auto device = static_cast<sdk_cv::IMatDevice>(sdk_cv::DEV_CPU + image->device);
   const sdk_cv::PixelFormat format = FormatOf(*image);
   const auto stride = static_cast<int>(RowStride(*image));

@@ -11,7 +11,8 @@
 #include "image/sdk_framework/image_view.h"
 
 // What an operation that reads pixels asks of a record:
-//   CV_E_INVALID_ARGUMENT      null record or data, unknown device, empty size, stride shorter than a row
+//   CV_E_INVALID_ARGUMENT      null record or data, unknown device, empty size, negative count, a stride that is
+//                              shorter than a row or ends inside a float
 //   CV_E_INVALID_PIXEL_FORMAT  no operation takes the format
 //   CV_E_MODEL_FAILED          a 4:2:0 image with an odd side
 //   CV_E_OUT_OF_MEMORY         an image above INT32_MAX bytes

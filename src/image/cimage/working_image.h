@@ -36,6 +36,7 @@ class WorkingImage {
   int Convert(cv_pixel_format format);
 
   const cv_image_t& get() const { return copy_ ? *copy_ : frame_; }
+  bool is_copy() const { return copy_ != nullptr; }
   float scale() const { return scale_; }
 
  private:

@@ -38,7 +38,7 @@ struct ImageEngine {
   Table<PixelFormat, InterpType> resize{};
   Table<PixelFormat, int, int> crop{};  // left, top
   Table<PixelFormat, int> rotate{};     // degree
-  Table<PixelFormat, bool> flip{};      // left and right exchanged, else top and bottom{}; `in` and `out` are one image
+  Table<PixelFormat, bool> flip{};      // left and right exchanged, else top and bottom; `in` and `out` are one image
   Table<FormatPair> cvt{};
   std::span<const WarpFunction> warp_affine{}, warp_perspective{};  // matrix from output to input, border value
   Table<std::pair<DataLayout, DataLayout>> cvt_layout{};
@@ -60,9 +60,13 @@ struct Context {
   AbstractDeviceContext& Device(IMatDevice device) const;  // fails for a device without context
 
   std::array<std::unique_ptr<AbstractDeviceContext>, 11> devices;
-  std::vector<const ImageEngine*> engines;  // the first one that serves a key is taken,
+  std::vector<const ImageEngine*> engines;  // the first one that serves a key is taken
 
-  // unless the operation is set to an engine here. Set these before images are worked on.
+  // With `align`, the default steps of an image make room for a multiple of 2^exponent columns and rows.
+  bool align = false;
+  int column_exponent = 0, row_exponent = 0;
+
+  // An engine for one operation, in place of the list. Set these before images are worked on.
   const ImageEngine* engine_resize = nullptr;
   const ImageEngine* engine_crop = nullptr;
   const ImageEngine* engine_rotate = nullptr;

@@ -27,6 +27,9 @@ int ForImages(const IMat& in, Run run) {
 
 template <fc::Status (*kEntry)(const fc::Mat& src, fc::Mat* dst)>
 int Convert(const IMat& in, IMat& out) {
+  // The kernels look for two chroma rows in each row step; a padded image gives each of them half a step.
+  base::Check(in.Format() != PIX_FMT_YUV420P || in.Contiguous(), "in.Contiguous()");
+  base::Check(out.Format() != PIX_FMT_YUV420P || out.Contiguous(), "out.Contiguous()");
   return ForImages(in, [&](int i) {
     fc::Mat dst = Header(WholeImage(out, i));
     return kEntry(Header(WholeImage(in, i)), &dst);

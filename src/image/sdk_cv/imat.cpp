@@ -36,6 +36,34 @@ std::vector<Buffer> Borrow(const std::vector<void*>& planes, const std::vector<s
   return buffers;
 }
 
+// The steps of elements that lie without gaps in a block of these extents.
+DimArray StepsOf(const DimArray& extents, ElementType type) {
+  DimArray steps(extents.size());
+  int64_t step = ElementSize(type);
+  for (size_t i = steps.size(); i-- > 0;) {
+    steps[i] = static_cast<int>(step);
+    if (i > 0) step *= extents[i];
+    if (step > std::numeric_limits<int>::max()) throw std::bad_alloc();
+  }
+  return steps;
+}
+
+int RoundUp(int extent, int exponent) {
+  const int64_t unit = int64_t{1} << exponent, rounded = (extent + unit - 1) / unit * unit;
+  if (rounded > std::numeric_limits<int>::max()) throw std::bad_alloc();
+  return static_cast<int>(rounded);
+}
+
+DimArray DefaultStepsOf(const IMat& m) {
+  DimArray extents = m.Dims();
+  if (const Context& context = Context::Instance(); context.align && m.IsImage()) {
+    const int rows = InfoOf(m.Format()).layout == PixelLayout::kPlanar ? 2 : 1;  // the columns follow
+    extents[rows] = RoundUp(extents[rows], context.row_exponent);
+    extents[rows + 1] = RoundUp(extents[rows + 1], context.column_exponent);
+  }
+  return StepsOf(extents, m.ElemType());
+}
+
 AbstractDeviceContext& ContextOf(const IMat& m) { return Context::Instance().Device(m.Device()); }
 
 }  // namespace
@@ -91,22 +119,14 @@ IMat::IMat(Rep rep, std::vector<Buffer> buffers) : rep_(std::make_shared<Rep>(st
   ResetSyncObject();
 }
 
-DimArray IMat::DenseSteps() const {
-  DimArray steps(Dims().size());
-  int64_t step = ElementSize(ElemType());
-  for (size_t i = steps.size(); i-- > 0;) {
-    steps[i] = static_cast<int>(step);
-    if (i > 0) step *= Dim(i);
-    if (step > std::numeric_limits<int>::max()) throw std::bad_alloc();
-  }
-  return steps;
-}
+DimArray IMat::DenseSteps() const { return StepsOf(Dims(), ElemType()); }
 
 void IMat::InitSteps() {
   base::Check(Dims().size() > 1, "dims.size() > 1");
   base::Check(Dim(0) > 0, "rep_->dims_[0] != 0");
   for (int dim : Dims()) base::Check(dim > 0 && ElementSize(ElemType()) > 0, "auto_steps[0] != 0");
   const DimArray dense = DenseSteps();
+  if (Steps().size() == 4 && Steps()[0] == -1) rep_->steps_ = DefaultStepsOf(*this);
   if (rep_->steps_.empty()) rep_->steps_ = dense;
   base::Check(Steps().size() == Dims().size(), "rep_->steps_.size() == rep_->dims_.size()");
   rep_->contiguous_ = Steps()[0] == dense[0];
@@ -127,23 +147,26 @@ void IMat::CopyTo(IMat& m, bool* pending) const {
   if (&m == this) return;
   base::Check(ElemType() == m.ElemType(), "GetRep()->element_type_ == m.rep_->element_type_");
   base::Check(Dims() == m.Dims(), "GetRep()->dims_ == m.rep_->dims_");
+  // Its chroma rows are half a step apart: a copy row by row would mix them up.
+  base::Check(Format() != PIX_FMT_YUV420P || Steps()[1] == m.Steps()[1], "Steps()[1] == m.Steps()[1]");
   // The other device knows how to copy from and to the CPU.
   const IMat& worker = Device() == DEV_CPU ? m : *this;
   base::Check(m.Device() == DEV_CPU || m.Device() == worker.Device(), "dev == m.rep_->device_");
   ContextOf(worker).Copy(*this, m, pending);
 }
 
-IMat IMat::CreateLike(IMatDevice device) const {
+IMat IMat::CreateLike(IMatDevice device, StepMode steps, BufferMode buffers) const {
   Rep rep = *rep_;
-  rep.device_ = device;
+  if (device != DEV_NONE) rep.device_ = device;
   rep.region_ = false;
-  rep.steps_ = {};
+  if (steps == StepMode::kDense) rep.steps_ = {};
+  if (steps == StepMode::kDefault) rep.steps_ = DefaultSteps();
   rep.buffers_.clear();
-  return IMat(std::move(rep), Separate());
+  return IMat(std::move(rep), buffers == BufferMode::kSame ? Separate() : buffers == BufferMode::kSeparate);
 }
 
-IMat IMat::To(IMatDevice device, bool* pending) const {
-  IMat copy = CreateLike(device);
+IMat IMat::To(IMatDevice device, StepMode steps, BufferMode buffers, bool* pending) const {
+  IMat copy = CreateLike(device, steps, buffers);
   CopyTo(copy, pending);
   return copy;
 }

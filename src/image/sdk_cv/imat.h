@@ -10,6 +10,13 @@
 
 namespace sdk_cv {
 
+// In place of steps: dense ones, or for images padded ones when the Context asks for alignment.
+inline DimArray DefaultSteps() { return {-1, 0, 0, 0}; }
+
+// How a new record lies in memory that is made like another.
+enum class StepMode { kDense, kDefault, kSame };
+enum class BufferMode { kOne, kSeparate, kSame };
+
 // A block of elements with up to 8 dimensions: a batch of images when it has a pixel format, else a plain tensor.
 // Copies share the elements; CopyTo and To copy them.
 //
@@ -68,11 +75,14 @@ class IMat {
   size_t ByteSize() const;  // of the elements alone
   DimArray DenseSteps() const;
 
-  // Equal dims and element types. Between whole images with equal steps the gaps are copied too.
+  // Equal dims and element types, and for YUV420P equal row steps. Between whole images with equal steps the gaps are
+  // copied too.
   void CopyTo(IMat& m, bool* pending = nullptr) const;
-  // A record of the same kind with new, dense memory, and one that holds a copy of the elements as well.
-  IMat CreateLike(IMatDevice device) const;
-  IMat To(IMatDevice device, bool* pending = nullptr) const;
+  // A record of the same kind with new memory, and one that holds a copy of the elements as well. DEV_NONE: on the
+  // same device.
+  IMat CreateLike(IMatDevice device, StepMode steps = StepMode::kDense, BufferMode buffers = BufferMode::kSame) const;
+  IMat To(IMatDevice device, StepMode steps = StepMode::kDense, BufferMode buffers = BufferMode::kSame,
+          bool* pending = nullptr) const;
   // A view of a part.
   IMat Region(const DimArray& indices, const DimArray& sizes) const;
   IMat GetImage(int index) const;

@@ -89,7 +89,7 @@ Choice<Key, Params...> FindEngineFunction(const Operation<Key, Params...>& opera
 // The image itself when it is on the engine's device, else a copy there.
 template <class Choice>
 IMat MoveTo(const Choice& choice, const IMat& m) {
-  IMat moved = m.Device() == choice.device ? m : m.To(choice.device);
+  IMat moved = m.Device() == choice.device ? m : m.To(choice.device, StepMode::kDefault);
   moved.Sync(choice.engine->device_side);
   return moved;
 }
@@ -119,7 +119,7 @@ void Run(const Choice<Key, Params...>& choice, const IMat& in, IMat& out, int* s
 
 template <class Choice, class... Args>
 void RunInto(const Choice& choice, const IMat& in, IMat& out, const Args&... args) {
-  IMat target = out.Device() == choice.device ? out : out.CreateLike(choice.device);
+  IMat target = out.Device() == choice.device ? out : out.CreateLike(choice.device, StepMode::kDefault);
   Run(choice, in, target, nullptr, args...);
   if (out.Device() != choice.device) target.CopyTo(out);
 }
@@ -127,7 +127,7 @@ void RunInto(const Choice& choice, const IMat& in, IMat& out, const Args&... arg
 // Runs into a new image of `size` and `format`, or into a tensor like `in` when there is no format.
 template <class Choice, class... Args>
 IMat RunNew(const Choice& choice, const IMat& in, Size size, PixelFormat format, int* status, const Args&... args) {
-  IMat out(choice.device, in.Number(), size.height, size.width, format, {}, in.Separate());
+  IMat out(choice.device, in.Number(), size.height, size.width, format, DefaultSteps(), in.Separate());
   Run(choice, in, out, status, args...);
   return out;
 }
@@ -135,7 +135,7 @@ IMat RunNew(const Choice& choice, const IMat& in, Size size, PixelFormat format,
 template <class Choice, class... Args>
 IMat RunNew(const Choice& choice, const IMat& in, const DimArray& dims, ElementType type, int* status,
             const Args&... args) {
-  IMat out(choice.device, dims, type, {}, in.Separate());
+  IMat out(choice.device, dims, type, DefaultSteps(), in.Separate());
   Run(choice, in, out, status, args...);
   return out;
 }
@@ -346,13 +346,13 @@ void Flip(const IMat& in, bool horizontal, IMat& out, IMatDevice device) {
 
 IMat Flip(const IMat& in, bool horizontal, IMatDevice device, int* status) {
   base::Check(in.IsImage(), "in.Format() != PixelFormat::PIX_FMT_NONE");
-  return Flip(in.To(in.Device()), horizontal, device, status);
+  return Flip(in.To(DEV_NONE, StepMode::kDefault), horizontal, device, status);
 }
 
 IMat Flip(IMat&& in, bool horizontal, IMatDevice device, int* status) {
   base::Check(in.IsImage(), "in.Format() != PixelFormat::PIX_FMT_NONE");
   const auto choice = FindEngineFunction(kFlip, in.Format(), device);
-  IMat image = in.Device() == choice.device ? std::move(in) : in.To(choice.device);
+  IMat image = in.Device() == choice.device ? std::move(in) : in.To(choice.device, StepMode::kDefault);
   Run(choice, image, image, status, horizontal);
   return image;
 }
@@ -446,7 +446,7 @@ IMat ConvertType(const IMat& in, DataLayout from, DataLayout to, ElementType typ
     return out;
   }
   bool pending = status && *status == 1;
-  IMat moved = out.To(out_device, &pending);
+  IMat moved = out.To(out_device, StepMode::kDefault, BufferMode::kSame, &pending);
   if (status) *status = pending;
   return moved;
 }

@@ -76,6 +76,46 @@ TEST(IMat, CopiesBetweenLayouts) {
   EXPECT_THROW(in.CopyTo(other), base::ImageError);
 }
 
+TEST(IMat, DefaultStepsArePaddedOnRequest) {
+  EXPECT_EQ(IMat(DEV_CPU, 2, 3, 5, PIX_FMT_BGR24, DefaultSteps()).Steps(), (DimArray{45, 15, 3, 1}));
+  Context& context = Context::Instance();
+  context.column_exponent = 3;
+  context.row_exponent = 1;
+  EXPECT_TRUE(IMat(DEV_CPU, 2, 3, 5, PIX_FMT_BGR24, DefaultSteps()).Contiguous());
+  context.align = true;
+  EXPECT_EQ(IMat(DEV_CPU, 2, 3, 5, PIX_FMT_BGR24, DefaultSteps()).Steps(), (DimArray{96, 24, 3, 1}));
+  EXPECT_EQ(IMat(DEV_CPU, 2, 3, 5, PIX_FMT_RGBPF, DefaultSteps()).Steps(), (DimArray{384, 128, 32, 4}));
+  EXPECT_EQ(IMat(DEV_CPU, {3, 5}, ELEMENT_TYPE_FLOAT, DefaultSteps()).Steps(), (DimArray{20, 4}));
+  const IMat dense(DEV_CPU, 2, 3, 5, PIX_FMT_GRAY8);
+  EXPECT_TRUE(dense.Contiguous());
+  EXPECT_EQ(dense.CreateLike(DEV_CPU, StepMode::kDefault).Steps(), (DimArray{32, 8, 1, 1}));
+  context.align = false;
+}
+
+TEST(IMat, IsMadeLikeAnother) {
+  std::vector<uint8_t> bytes = Counting(2 * 3 * 8);
+  const DimArray padded = {24, 8, 1, 1}, dense = {15, 5, 1, 1};
+  const IMat one(DEV_CPU, 2, 3, 5, PIX_FMT_GRAY8, bytes.data(), padded);
+  const IMat two(DEV_CPU, 3, 5, PIX_FMT_GRAY8, {&bytes[0], &bytes[24]}, {}, padded);
+  struct {
+    const IMat& in;
+    StepMode step_mode;
+    BufferMode buffer_mode;
+    DimArray steps;
+    bool separate;
+  } const kCases[] = {{one, StepMode::kDense, BufferMode::kSeparate, dense, true},
+                      {one, StepMode::kSame, BufferMode::kSame, padded, false},
+                      {two, StepMode::kDefault, BufferMode::kSame, dense, true},
+                      {two, StepMode::kSame, BufferMode::kOne, padded, false}};
+  for (const auto& [in, step_mode, buffer_mode, steps, separate] : kCases) {
+    const IMat copy = in.To(DEV_NONE, step_mode, buffer_mode);
+    EXPECT_EQ(copy.Device(), DEV_CPU);
+    EXPECT_EQ(copy.Steps(), steps);
+    EXPECT_EQ(copy.Separate(), separate);
+    EXPECT_EQ(copy.Data(1)[2 * steps[1] + 4], 24 + 16 + 4);
+  }
+}
+
 TEST(IMat, ViewsShareTheirPixels) {
   std::vector<uint8_t> bytes = Counting(2 * 60);
   IMat image(DEV_CPU, 2, 4, 5, PIX_FMT_BGR24, bytes.data());
