@@ -13,8 +13,10 @@ enum OpStatus : int {
   kNotImplemented = 2,
   kNullPointer = 6,  // only from the functions of TensorDesc; operators answer a null with kInvalidArguments
   kInvalidArguments = 7,
+  kIndexOutOfBound = 8,
   kMismatchedDimensions = 9,
   kAllocationFailed = 11,
+  kNotInitialized = 14,
   kUnknownError = 255,
 };
 
