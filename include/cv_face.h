@@ -187,7 +187,9 @@ typedef struct cv_face_segment_t {
 
 /* ---- Faces in still images -------------------------------------------------------------------------------------- */
 
-/* Flags of cv_face_create_detector. Landmarks: one of the first three, 106 points without any. */
+/* Flags of cv_face_create_detector. Landmarks: one of the three with POINTS, 106 points without any.
+ * The search sees at most 640 pixels of the longer side, and finds faces from about 2 % of that side up to the whole
+ * picture. RESIZE_320 takes a third of the work and finds them from about 4 %. */
 enum {
   CV_FACE_DETECT_RESIZE_320 = 0x02, /* scale the image so that its longer side has this many pixels */
   CV_FACE_DETECT_RESIZE_480 = 0x04,
@@ -200,9 +202,9 @@ enum {
   CV_FACE_DETECT_106_POINTS = 0x200,
   CV_FACE_DETECT_DENSE_POINTS = 0x400, /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
   CV_FACE_DETECT_FAST = 0x1000000,     /* for faces above 80 pixels in a frame of 1280 x 720 */
-  CV_FACE_DETECT_STRICT_1 = 0x10000000, /* built-in models: faces from a score of 0.5 up, as without a flag */
-  CV_FACE_DETECT_STRICT_2 = 0x20000000, /* 0.6 */
-  CV_FACE_DETECT_STRICT_3 = 0x40000000  /* 0.7 */
+  CV_FACE_DETECT_STRICT_1 = 0x10000000, /* faces from a score of 0.65 up in place of 0.6; with FAST 0.5 either way */
+  CV_FACE_DETECT_STRICT_2 = 0x20000000, /* 0.7; with FAST 0.6 */
+  CV_FACE_DETECT_STRICT_3 = 0x40000000  /* 0.75; with FAST 0.7 */
 };
 
 /* Makes a detector from the built-in models, or with the detector of a model package when a path is given. *handle is
@@ -232,7 +234,8 @@ CV_FACE_API cv_result_t cv_face_get_face_pose(const cv_point2_t* points, int cou
 
 /* ---- Faces in videos -------------------------------------------------------------------------------------------- */
 
-/* Flags of cv_face_create_tracker. Landmarks: one of the first three, 21 points without any. */
+/* Flags of cv_face_create_tracker. Landmarks: one of the three with POINTS, 21 points without any.
+ * The search for new faces is that of cv_face_detect. On a phone it wants RESIZE_320 or FAST_SEARCH. */
 enum {
   CV_FACE_TRACK_RESIZE_320 = 0x02, /* look for new faces in a frame whose longer side has this many pixels; use one */
   CV_FACE_TRACK_RESIZE_480 = 0x04,

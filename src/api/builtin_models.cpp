@@ -15,7 +15,7 @@ constexpr BuiltinModel kAligner21 = {"deep", "M_Align_Occlusion_21_1_1_0_arm64_v
 constinit const BuiltinModelSet kDetectorModels = {
     kDetector,
     {{"deep", "M_BrenaVideo_LandmarkTrackOcclusion_Face106pt_FastV1_1_0_3_arm64_vrk3_model",
-      protector::kAligner106Package},
+      protector::kStillAligner106Package},
      kAligner21}};
 
 constinit const BuiltinModelSet kTrackerModels = {

@@ -57,9 +57,10 @@ TEST(BuiltinPackages, HoldSettingsAndANetwork) {
     const char *settings, *network;
     Shape input, output;
   } cases[] = {
-      {protector::kDetectorPackage, "parameters", "detect", {1, 3, 256, 384}, {1, 1, 64, 96}},
+      {protector::kDetectorPackage, "parameters", "detect", {1, 3, 256, 512}, {1, 1, 64, 128}},
       {protector::kFastDetectorPackage, "parameters", "detect", {1, 3, 256, 384}, {1, 1, 64, 96}},
       {protector::kAligner106Package, "param", "align", {1, 3, 192, 192}, {1, 212, 1, 1}},
+      {protector::kStillAligner106Package, "param", "align", {1, 3, 192, 192}, {1, 212, 1, 1}},
       {protector::kAligner21Package, "param", "align", {1, 3, 192, 192}, {1, 42, 1, 1}},
       {protector::kAligner282Package, "param", "align", {1, 3, 192, 192}, {1, 564, 1, 1}},
       {protector::kTemplatePackage, "param", "track", {1, 1, 127, 127}, {1, 2, 33, 33}},
