@@ -71,8 +71,14 @@ inline void Blend(float r, float* out, float alpha, float beta) {
 // Of each of `count` vectors only the first 1 to 3 lanes stay; the others become 0.
 inline void ClearLanes(float* vectors, int64_t count, int64_t kept) {
   const uint32x4_t mask = {~0u, kept > 1 ? ~0u : 0, kept > 2 ? ~0u : 0, 0};
-  for (float* at = vectors; at < vectors + 4 * count; at += 4)
-    vst1q_f32(at, vreinterpretq_f32_u32(vandq_u32(vreinterpretq_u32_f32(vld1q_f32(at)), mask)));
+  const auto cleared = [mask](const float* at) {
+    return vreinterpretq_f32_u32(vandq_u32(vreinterpretq_u32_f32(vld1q_f32(at)), mask));
+  };
+  for (; count >= 4; count -= 4, vectors += 16) {
+    const float32x4_t four[] = {cleared(vectors), cleared(vectors + 4), cleared(vectors + 8), cleared(vectors + 12)};
+    for (int i = 0; i < 4; ++i) vst1q_f32(vectors + 4 * i, four[i]);
+  }
+  for (; count > 0; --count, vectors += 4) vst1q_f32(vectors, cleared(vectors));
 }
 
 // Four sums over groups of four, one over the rest, then all together. term(sum, load) adds one value or four.

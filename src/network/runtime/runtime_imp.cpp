@@ -61,6 +61,8 @@ const char* Explain(int status) {
 
 }  // namespace
 
+bool RuntimeImp::Layer::Is(std::string_view type) const { return row->type == type; }
+
 RuntimeImp::RuntimeImp() = default;
 RuntimeImp::~RuntimeImp() = default;
 
@@ -162,8 +164,20 @@ std::vector<RuntimeImp::Work> RuntimeImp::ShareOutWork() const {
   }
   const auto passes_through = [&](uint32_t tensor) { return readers[tensor] == 1 && !tensors_[tensor].keep; };
 
+  // The channels of one image, in whole blocks, lie one behind the other.
+  const auto can_lie_in = [&](uint32_t part, const RuntimeTensor& whole) {
+    const Dims& dims = tensors_[part].dims;
+    return passes_through(part) && maker[part] != kNoLayer && !work[maker[part]].in_place && dims[1] % 4 == 0 &&
+           dims[1] < whole.dims[1] && whole.dims[0] == 1 && !whole.keep;
+  };
   for (uint32_t i = 0; i < layers_.size(); ++i) {
-    if (layers_[i].row->type != std::string_view("VRK3.fp32.add")) continue;
+    const RuntimeTensor& whole = tensors_[layers_[i].outputs[0]];
+    work[i].in_place = layers_[i].Is("VRK3.fp32.concat") &&
+                       std::ranges::all_of(layers_[i].inputs, [&](uint32_t part) { return can_lie_in(part, whole); });
+  }
+
+  for (uint32_t i = 0; i < layers_.size(); ++i) {
+    if (!layers_[i].Is("VRK3.fp32.add")) continue;
     const std::vector<uint32_t>& addends = layers_[i].inputs;
     if (tensors_[addends[0]].dims != tensors_[addends[1]].dims) continue;
     const uint32_t sum = layers_[i].outputs[0];
@@ -201,6 +215,12 @@ int RuntimeImp::PlanAgain() {
       if (step != i) lives[index].size = 0;
     }
     for (uint32_t index : layer.inputs) lives[index].last = std::max(lives[index].last, step);
+    if (!work[i].in_place) continue;
+    Lifetime& whole = lives[layer.outputs[0]];
+    for (uint32_t part : layer.inputs) {
+      whole.first = std::min(whole.first, lives[part].first);
+      lives[part].size = 0;
+    }
   }
   const uint64_t total = PlanMemory(lives);
   if (total > kMaxBlockBytes || scratch > kMaxBlockBytes - 128)
@@ -213,10 +233,18 @@ int RuntimeImp::PlanAgain() {
   const bool fresh = static_cast<bool>(activations);
   if (fresh) activations_ = std::move(activations);
   if (new_scratch) scratch_ = std::move(new_scratch);
-  for (size_t i = 0; i < layers_.size(); ++i) layers_[i].work = work[i];
   for (size_t i = 0; i < lives.size(); ++i) {
     tensors_[i].data = activations_.data() + lives[i].offset;
     if (tensors_[i].keep && !fresh) std::memset(tensors_[i].data, 0, lives[i].size);
+  }
+  for (size_t i = 0; i < layers_.size(); ++i) {
+    layers_[i].work = work[i];
+    if (!work[i].in_place) continue;
+    float* place = tensors_[layers_[i].outputs[0]].Data();
+    for (uint32_t part : layers_[i].inputs) {
+      tensors_[part].data = place;
+      place += tensors_[part].PaddedElements();
+    }
   }
   planned_ = true;
   return kOk;
@@ -291,7 +319,7 @@ void RuntimeImp::ExecuteChain(size_t last) {
 
 int RuntimeImp::Execute(size_t i) {
   Layer& layer = layers_[i];
-  if (layer.work.step != i) return kOk;
+  if (layer.work.step != i || layer.work.in_place) return kOk;
   if (layer.work.addition != kNoLayer) {
     ExecuteChain(i);
   } else if (int status = layer.kernel->Execute()) {

@@ -62,11 +62,12 @@ class RuntimeImp {
 
  private:
   // Where a layer's work is done. An addition can run as one with the product before it and the activation behind it:
-  // all of them at the step of the last one.
+  // all of them at the step of the last one. A concatenation has no work when its inputs are computed into its output.
   static constexpr uint32_t kNoLayer = ~0u;
   struct Work {
     uint32_t step = kNoLayer;
     uint32_t addition = kNoLayer, product = kNoLayer;  // for the last layer of such a chain
+    bool in_place = false;                             // for such a concatenation
   };
 
   struct Layer {
@@ -75,6 +76,8 @@ class RuntimeImp {
     std::vector<uint32_t> inputs, outputs;
     bool selected = false;  // for a run of a part
     Work work = {};
+
+    bool Is(std::string_view type) const;
   };
 
   int Fail(int status, std::string cause);

@@ -153,6 +153,29 @@ TEST(Runtime, ProductsAddAtTheirEndWithTheSameBits) {
   kernels::SetCoreForm(kernels::kUnknownCore);
 }
 
+// With one image the parts are computed into the whole; with two they are copied.
+TEST(Runtime, ConcatenatesWithAndWithoutACopy) {
+  Network network(
+      "input x 1 4 1 1\n"
+      "kernel VRK3.fp32.scales twice x words: f:2 f:0\n"
+      "kernel VRK3.fp32.scales between x words: f:1 f:1\n"  // would fit where `twice` already lies
+      "kernel VRK3.fp32.scales tenfold between words: f:10 f:0\n"
+      "kernel VRK3.fp32.concat inner tenfold,twice words: 1\n"
+      "kernel VRK3.fp32.scales minus x words: f:-1 f:0\n"
+      "kernel VRK3.fp32.concat outer minus,inner words: 1\n"
+      "kernel VRK3.fp32.scales out outer words: f:1 f:0\noutput out\n");
+  Floats x, expected;
+  for (int images : {1, 2}) {
+    x.insert(x.end(), {1, 2, 3, 4});
+    expected.insert(expected.end(), {-1, -2, -3, -4, 20, 30, 40, 50, 2, 4, 6, 8});
+    const std::array shape{images, 4, 1, 1};
+    EXPECT_EQ(network.SetInputShapes(&shape, 1), 0);
+    EXPECT_EQ(network.In("x", x), 0);
+    EXPECT_EQ(network.Run(), 0);
+    EXPECT_EQ(network.Out("out"), expected) << images;
+  }
+}
+
 TEST(Runtime, CodesOfEightBits) {
   for (const char* form : {"", "plain "}) {
     Network network(std::string("input data 1 3 1 1 ") + form +
