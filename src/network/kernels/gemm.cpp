@@ -4,15 +4,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "base/numeric.h"
 #include "network/kernels/asm/armv8_kernels.h"
+#include "network/kernels/core_type.h"
 #include "network/kernels/transpose.h"
 
 namespace kernels {
 namespace {
-
-constexpr int64_t kTileRows = 8, kTileColumns = 12;
 
 // Four rows or columns of a panel whose depth steps lie `width` floats apart, `count` of them there, the others 0.
 void PackFour(GemmOperand x, int64_t count, int64_t steps, int64_t depth, int64_t width, float* out) {
@@ -26,14 +26,11 @@ void PackFour(GemmOperand x, int64_t count, int64_t steps, int64_t depth, int64_
     for (int64_t i = 0; i < 4; ++i) out[i] = i < count && k < steps ? x.data[i * x.next + k * x.next_step] : 0.0f;
 }
 
-// Blocks of `tile` rows or columns, the last one rounded up to a multiple of 4.
-void Pack(GemmOperand x, int64_t count, int64_t steps, int64_t depth, int64_t tile, float* out) {
-  for (int64_t first = 0; first < count; first += tile) {
-    const int64_t width = std::min(tile, base::RoundUp<int64_t>(count - first, 4));
-    for (int64_t i = first; i < first + width; i += 4)
-      PackFour({x.data + i * x.next, x.next, x.next_step}, count - i, steps, depth, width, out + i - first);
-    out += width * depth;
-  }
+// A whole panel of 12 columns that lie side by side.
+void PackTwelve(GemmOperand x, int64_t steps, int64_t depth, float* out) {
+  for (int64_t k = 0; k < steps; ++k, out += kTileColumns)
+    std::memcpy(out, x.data + k * x.next_step, kTileColumns * sizeof(float));
+  std::fill_n(out, (depth - steps) * kTileColumns, 0.0f);
 }
 
 template <bool kAdd>
@@ -62,6 +59,24 @@ void StorePanel(const float* sums, int64_t rows, int64_t columns, float* c, int6
 
 }  // namespace
 
+void PackPanels(GemmOperand x, int64_t count, int64_t steps, int64_t depth, int64_t tile, float* out) {
+  for (int64_t first = 0; first < count; first += tile) {
+    const int64_t width = std::min(tile, base::RoundUp<int64_t>(count - first, 4));
+    if (tile == kTileColumns && first + tile <= count && x.next == 1) {
+      PackTwelve({x.data + first, x.next, x.next_step}, steps, depth, out);
+    } else {
+      for (int64_t i = first; i < first + width; i += 4)
+        PackFour({x.data + i * x.next, x.next, x.next_step}, count - i, steps, depth, width, out + i - first);
+    }
+    out += width * depth;
+  }
+}
+
+void MultiplyPanels(int64_t m, int64_t n, int64_t k, const float* a, const float* b, float* c) {
+  const auto kernel = DetectCoreForm() == kCortexA55 ? sgemm_nchw_a55 : vrk3_sgemm_nchw_kernel_armv8_m2n3;
+  kernel(a, b, c, m, n, k);
+}
+
 void Gemm(int64_t m, int64_t n, int64_t k, GemmOperand a, GemmOperand b, const GemmBlocks& blocks, float* workspace,
           float* c, int64_t ldc, float alpha, float beta) {
   float* const packed_a = workspace;
@@ -83,13 +98,13 @@ void Gemm(int64_t m, int64_t n, int64_t k, GemmOperand a, GemmOperand b, const G
       std::fill_n(sums, base::RoundUp<int64_t>(rows, 4) * all_columns, 0.0f);
       for (int64_t step = 0; step < k; step += blocks.depth) {
         const int64_t steps = std::min(blocks.depth, k - step), depth = base::RoundUp<int64_t>(steps, 4);
-        Pack({a.data + top * a.next + step * a.next_step, a.next, a.next_step}, rows, steps, depth, kTileRows,
-             packed_a);
-        Pack({b.data + left * b.next + step * b.next_step, b.next, b.next_step}, columns, steps, depth, kTileColumns,
-             packed_b);
+        PackPanels({a.data + top * a.next + step * a.next_step, a.next, a.next_step}, rows, steps, depth, kTileRows,
+                   packed_a);
+        PackPanels({b.data + left * b.next + step * b.next_step, b.next, b.next_step}, columns, steps, depth,
+                   kTileColumns, packed_b);
         for_each_panel([&](int64_t row, int64_t column, int64_t height, int64_t width, float* out) {
-          vrk3_sgemm_nchw_kernel_armv8_m2n3(packed_a + row * depth, packed_b + column * depth, out,
-                                            base::RoundUp<int64_t>(height, 4), base::RoundUp<int64_t>(width, 4), depth);
+          MultiplyPanels(base::RoundUp<int64_t>(height, 4), base::RoundUp<int64_t>(width, 4), depth,
+                         packed_a + row * depth, packed_b + column * depth, out);
         });
       }
       for_each_panel([&](int64_t row, int64_t column, int64_t height, int64_t width, float* out) {

@@ -22,6 +22,17 @@ struct GemmBlocks {
   int64_t WorkspaceFloats() const { return rows * columns + (rows + columns) * depth; }
 };
 
+// The panels that the kernel reads have so many rows of A and columns of B; the last ones may have fewer, in fours.
+constexpr int64_t kTileRows = 8, kTileColumns = 12;
+
+// `count` rows or columns of `steps` depth steps, as panels of `tile`. Zeros fill up the last panel, and all to
+// `depth`.
+void PackPanels(GemmOperand x, int64_t count, int64_t steps, int64_t depth, int64_t tile, float* out);
+
+// C += A * B over such panels, with the kernel that suits the core. C lies in tiles, one for each pair of panels, those
+// of a panel of A together, each row by row. m and n are multiples of 4, k is positive and even.
+void MultiplyPanels(int64_t m, int64_t n, int64_t k, const float* a, const float* b, float* c);
+
 // Each element is s = 0, then s = fma(a, b, s) in order of depth, then alpha * s, or fma(beta, c, alpha * s) when beta
 // is not 0; otherwise the old C is not read. C overlaps neither the operands nor the workspace.
 void Gemm(int64_t m, int64_t n, int64_t k, GemmOperand a, GemmOperand b, const GemmBlocks& blocks, float* workspace,

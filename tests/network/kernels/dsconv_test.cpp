@@ -8,7 +8,7 @@
 
 namespace {
 
-enum Form { kPairs, kRows, kPadded, kFlags };
+enum Form { kPairs, kRows, kPadded, kDense, kFlags };
 
 struct Kernel {
   const char* name;
@@ -38,6 +38,8 @@ const Kernel kKernels[] = {
     KERNEL(vrk3_dsconv_kernel_armv8_f3s2_o4, 3, 2, false, kPadded),
     KERNEL(vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, 5, 1, false, kPadded),
     KERNEL(vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4, 5, 2, false, kPadded),
+    KERNEL(dsconv_kernel_armv8_f3s1_o4, 3, 1, false, kDense),
+    KERNEL(dsconv_kernel_armv8_f3s2_o4, 3, 2, false, kDense),
     KERNEL(dsconv_f3s1, 3, 1, false, kFlags),
     KERNEL(dsconv_f3s1_with_relu, 3, 1, true, kFlags),
     KERNEL(dsconv_f3s2, 3, 2, false, kFlags),
@@ -55,7 +57,7 @@ void Check(const Kernel& k, int64_t rows, int64_t cols, int edges) {
   const int64_t top = (edges & kDsconvTop) != 0, left = (edges & kDsconvLeft) != 0;
   const int64_t in_rows = (rows - 1) * k.stride + k.filter - top - ((edges & kDsconvBottom) != 0);
   const int64_t in_cols = (cols - 1) * k.stride + k.filter - left - ((edges & kDsconvRight) != 0);
-  const int64_t in_stride = in_cols + rows % 2;
+  const int64_t in_stride = in_cols + (k.form == kDense ? 0 : rows % 2);
   if (in_rows < 1 || in_cols < 1) return;
 
   GuardedFloats in(4 * ((in_rows - 1) * in_stride + in_cols)), taps(4 * k.filter * k.filter), bias(4);
@@ -89,7 +91,9 @@ void Check(const Kernel& k, int64_t rows, int64_t cols, int edges) {
   for (int64_t order : {int64_t{0}, int64_t{kDsconvInOrder}}) {
     const bool kept = k.form == kPairs  ? run(pair_lead, pair_rows, bias.data(), out.data())
                       : k.form == kRows ? run(bias.data(), out.data(), cols - 1)
-                                        : run(bias.data(), out.data(), edges | order);
+                      : k.form == kDense
+                          ? Call(k.function, 0, in.data(), rows, cols, taps.data(), bias.data(), out.data())
+                          : run(bias.data(), out.data(), edges | order);
     EXPECT_TRUE(kept && out.SameBits(expected) && out.FrontIntact())
         << k.name << " " << rows << " x " << cols << " flags " << (edges | order);
     if (k.form != kFlags) break;

@@ -11,14 +11,27 @@ namespace {
 struct NchwKernel {
   const void* run;
   int rows, columns;  // of the last blocks
+  bool short_counts = false;
 };
 const NchwKernel kNchwKernels[] = {
-    {(void*)vrk3_sgemm_nchw_kernel_armv8_m2n3, 8, 12}, {(void*)vrk3_sgemm_nchw_kernel_armv8_m2n2, 8, 8},
-    {(void*)vrk3_sgemm_nchw_kernel_armv8_m2n1, 8, 4},  {(void*)vrk3_sgemm_nchw_kernel_armv8_m1n3, 4, 12},
-    {(void*)vrk3_sgemm_nchw_kernel_armv8_m1n2, 4, 8},  {(void*)vrk3_sgemm_nchw_kernel_armv8_m1n1, 4, 4},
-    {(void*)sgemm_small_kernel_armv8_m8n12, 8, 12},    {(void*)sgemm_small_kernel_armv8_m8n8, 8, 8},
-    {(void*)sgemm_small_kernel_armv8_m8n4, 8, 4},      {(void*)sgemm_small_kernel_armv8_m4n12, 4, 12},
-    {(void*)sgemm_small_kernel_armv8_m4n8, 4, 8},      {(void*)sgemm_small_kernel_armv8_m4n4, 4, 4},
+    {(void*)vrk3_sgemm_nchw_kernel_armv8_m2n3, 8, 12},
+    {(void*)vrk3_sgemm_nchw_kernel_armv8_m2n2, 8, 8},
+    {(void*)vrk3_sgemm_nchw_kernel_armv8_m2n1, 8, 4},
+    {(void*)vrk3_sgemm_nchw_kernel_armv8_m1n3, 4, 12},
+    {(void*)vrk3_sgemm_nchw_kernel_armv8_m1n2, 4, 8},
+    {(void*)vrk3_sgemm_nchw_kernel_armv8_m1n1, 4, 4},
+    {(void*)sgemm_small_kernel_armv8_m8n12, 8, 12, true},
+    {(void*)sgemm_small_kernel_armv8_m8n8, 8, 8, true},
+    {(void*)sgemm_small_kernel_armv8_m8n4, 8, 4, true},
+    {(void*)sgemm_small_kernel_armv8_m4n12, 4, 12, true},
+    {(void*)sgemm_small_kernel_armv8_m4n8, 4, 8, true},
+    {(void*)sgemm_small_kernel_armv8_m4n4, 4, 4, true},
+    {(void*)sgemm_nchw_a55, 8, 12},
+    {(void*)sgemm_nchw_a55, 8, 8},
+    {(void*)sgemm_nchw_a55, 8, 4},
+    {(void*)sgemm_nchw_a55, 4, 12},
+    {(void*)sgemm_nchw_a55, 4, 8},
+    {(void*)sgemm_nchw_a55, 4, 4},
 };
 
 // Where an element lies in panels whose blocks have `block` rows or columns, the last one perhaps fewer.
@@ -43,7 +56,7 @@ TEST(SgemmNchw, EqualsThePlainProduct) {
               out = std::fma(a[InPanel(row, m, 8, k, step)], b[InPanel(column, n, 12, k, step)], out);
           }
         // The counts of the second names have 32 bits: what stands above them means nothing.
-        const int64_t above = &kernel - kNchwKernels < 6 ? 0 : int64_t{7} << 32;
+        const int64_t above = kernel.short_counts ? int64_t{7} << 32 : 0;
         const bool kept = Call(kernel.run, 0, a.data(), b.data(), c.data(), m + above, n + above, k + above);
         EXPECT_TRUE(kept && c.SameBits(expected) && c.FrontIntact()) << m << " " << n << " " << k;
       }

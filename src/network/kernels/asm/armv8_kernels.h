@@ -99,6 +99,7 @@ CVFACE_EXPORT SgemmNchwKernelFn vrk3_sgemm_nchw_kernel_armv8_m2n3, vrk3_sgemm_nc
     vrk3_sgemm_nchw_kernel_armv8_m2n1;
 CVFACE_EXPORT SgemmNchwKernelFn vrk3_sgemm_nchw_kernel_armv8_m1n3, vrk3_sgemm_nchw_kernel_armv8_m1n2,
     vrk3_sgemm_nchw_kernel_armv8_m1n1;
+SgemmNchwKernelFn sgemm_nchw_a55;  // the same bits on a schedule for the Cortex-A55
 
 // The same kernels under their second names, with 32-bit counts.
 using SgemmTileKernelFn = void(const float* a, const float* b, float* c, int32_t m, int32_t n, int32_t k);
@@ -153,6 +154,12 @@ CVFACE_EXPORT DsconvPaddedKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornerc
     vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1_with_relu, vrk3_dsconv_kernel_armv8_f3s2_o4,
     vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4;
 
+// The same for 3 x 3 and rows without gaps: those of the input have cols + 2 pixels, at stride 2 they have 2 * cols
+// + 1.
+using DsconvDenseKernelFn = void(const float* in, int64_t rows, int64_t cols, const float* taps, const float* bias,
+                                 float* out);
+CVFACE_EXPORT DsconvDenseKernelFn dsconv_kernel_armv8_f3s1_o4, dsconv_kernel_armv8_f3s2_o4;
+
 // Direct convolutions of a tile whose input holds its border: they add to `out`. Strides and steps are in bytes. The
 // input has planes of 4 channels, with _cto4c of 1 channel; out8 writes groups of 4 columns (dst2x2: of 2), first their
 // channels 0 to 3, then 4 to 7. plane_step leads from the last input row of a pass to the next plane, for blocked input
@@ -175,5 +182,19 @@ using DirectConvAnyFn = void(const float* in, int64_t stride_h, int64_t stride_w
                              const float* weights, float* out);
 CVFACE_EXPORT DirectConvAnyFn direct_conv_kernel_armv8_general_dst1x4_out8_any,
     direct_conv_kernel_armv8_general_dst1x4_out4_any;
+
+// The same for planar input without gaps between rows and planes. The weights have 16, 12, 8 or 4 floats a tap, the
+// sums as many a pixel. Rows and columns are multiples of a pass's, which conv_planar.S lists; it also tells whose sums
+// lie in groups of 2 x 2 pixels. Unless the filter is 3 x 3 at stride 1, one float behind the last plane may be read.
+using PlanarConvFn = void(const float* in, int64_t rows, int64_t cols, int64_t channels, const float* weights,
+                          float* sums);
+CVFACE_EXPORT PlanarConvFn conv_kernel_armv8_flt3x3_out16, conv_kernel_armv8_flt3x3_out12,
+    conv_kernel_armv8_flt3x3_out8, conv_kernel_armv8_flt3x3_out4;
+CVFACE_EXPORT PlanarConvFn conv_kernel_armv8_stride2_flt3x3_out16, conv_kernel_armv8_stride2_flt3x3_out12,
+    conv_kernel_armv8_stride2_flt3x3_out8, conv_kernel_armv8_stride2_flt3x3_out4;
+CVFACE_EXPORT PlanarConvFn conv_kernel_armv8_flt5x5_out16, conv_kernel_armv8_flt5x5_out12,
+    conv_kernel_armv8_flt5x5_out8, conv_kernel_armv8_flt5x5_out4;
+CVFACE_EXPORT PlanarConvFn conv_kernel_armv8_stride2_flt5x5_out16, conv_kernel_armv8_stride2_flt5x5_out8,
+    conv_kernel_armv8_stride2_flt5x5_out4;
 
 }  // extern "C"

@@ -506,3 +506,19 @@ ENDFUNC \name
         PADDED_PLANE vrk3_dsconv_kernel_armv8_f3s2_o4, dsconv_f3s2
         PADDED_PLANE vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, dsconv_f5s1
         PADDED_PLANE vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4, dsconv_f5s2
+
+// The operator library's: input, rows, columns, taps, bias, output, without gaps between the rows.
+.macro DENSE_PLANE name, kernel, stride
+FUNC    \name
+        mov     x7, x5
+        mov     x6, x4
+        mov     x5, x3
+        mov     x4, x2
+        lsl     x3, x2, #(\stride - 1)
+        add     x3, x3, #(3 - \stride)
+        mov     x17, #0
+        b       .L\kernel
+ENDFUNC \name
+.endm
+        DENSE_PLANE dsconv_kernel_armv8_f3s1_o4, dsconv_f3s1, 1
+        DENSE_PLANE dsconv_kernel_armv8_f3s2_o4, dsconv_f3s2, 2

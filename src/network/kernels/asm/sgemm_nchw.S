@@ -12,6 +12,22 @@
 // step (4 rows: an even and an odd step in turn); v26 to v28 columns of an even step, v29 to v31 of an odd one.
 #include "asm_common.inc"
 
+// The next vector behind `pointer`, after `place` multiply-adds of a step. The Cortex-A55 stops for a load of 16 bytes,
+// but takes two halves and an insert beside three multiply-adds; x12 holds the upper half on its way.
+.macro LOAD_AT place, reg, pointer
+    .if HALVES == 0
+      .if N == \place
+        NEXT    \reg, \pointer
+      .endif
+    .elseif N == \place
+        ldr     x12, [\pointer, #8]
+    .elseif N == (\place + 1)
+        ldr     d\reg, [\pointer], #16
+    .elseif N == (\place + 2)
+        mov     v\reg\().d[1], x12
+    .endif
+.endm
+
 // The multiply-adds of a depth step, `odd` or not, with the loads that come between them at the places that the tile
 // names: the rows 4-7 of this step, then (`more`) columns and rows of the next.
 .macro STEP odd, more
@@ -20,28 +36,23 @@
         .set    ROW, N / VECTORS
       .if ROWS == 8
         .set    ROW_VECTOR, 24 + ROW / 4
+        .set    NEXT_ROWS, 24
+        LOAD_AT AT_HIGH, 25, x10
       .else
         .set    ROW_VECTOR, 24 + \odd
-      .endif
-      .if (ROWS == 8) && (N == AT_HIGH)
-        NEXT    25, x10
+        .set    NEXT_ROWS, 25 - \odd
       .endif
         FMA_    %(N), %(26 + 3 * \odd + N % VECTORS), %(ROW_VECTOR), %(ROW % 4)
         .set    N, N + 1
       .if \more
         .set    OTHER, 29 - 3 * \odd
-        .if N == AT_COLUMNS
-        NEXT    %(OTHER), x7
-        .elseif N == AT_ROWS
-          .if ROWS == 8
-        NEXT    24, x10
-          .else
-        NEXT    %(25 - \odd), x10
-          .endif
-        .elseif N == AT_COLUMNS_2
-        NEXT    %(OTHER + 1), x7
-        .elseif N == AT_COLUMNS_3
-        NEXT    %(OTHER + 2), x7
+        LOAD_AT AT_COLUMNS, %(OTHER), x7
+        LOAD_AT AT_ROWS, %(NEXT_ROWS), x10
+        .if VECTORS > 1
+        LOAD_AT AT_COLUMNS_2, %(OTHER + 1), x7
+        .endif
+        .if VECTORS > 2
+        LOAD_AT AT_COLUMNS_3, %(OTHER + 2), x7
         .endif
       .endif
     .endr
@@ -58,6 +69,10 @@
 .macro TILE rows_, vectors, high, columns_, rows_at, columns_2=0, columns_3=0
         .set    ROWS, \rows_
         .set    VECTORS, \vectors
+        .set    HALVES, 0
+    .if (ROWS * VECTORS) >= 12          // a smaller tile has no room for them
+        .set    HALVES, A55
+    .endif
         .set    AT_HIGH, \high
         .set    AT_COLUMNS, \columns_
         .set    AT_ROWS, \rows_at
@@ -102,19 +117,30 @@
 6:
 .endm
 
-FUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
+// The places for the three tiles of 8 rows, then for those of 4.
+.macro PRODUCT high_3, high_2, high_1, low_3, low_2, low_1
         SAVE_VECTORS
 7:      subs    x3, x3, #8
         b.lt    8f
-        BLOCK   8, <4, 8, 16, 12, 20>, <2, 6, 10, 14>, <0, 2, 4>
+        BLOCK   8, <\high_3>, <\high_2>, <\high_1>
         add     x0, x0, x5, lsl #5
         b       7b
 8:      cmn     x3, #4
         b.lt    9f
-        BLOCK   4, <0, 2, 5, 8, 11>, <0, 1, 3, 6>, <0, 1, 2>
+        BLOCK   4, <\low_3>, <\low_2>, <\low_1>
 9:      RESTORE_VECTORS
         ret
+.endm
+
+FUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
+        .set    A55, 0
+        PRODUCT <4, 8, 16, 12, 20>, <2, 6, 10, 14>, <0, 2, 4>, <0, 2, 5, 8, 11>, <0, 1, 3, 6>, <0, 1, 2>
 ENDFUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
+
+FUNC sgemm_nchw_a55, .hidden
+        .set    A55, 1
+        PRODUCT <1, 4, 13, 7, 10>, <1, 4, 10, 7>, <0, 2, 4>, <0, 1, 4, 7, 10>, <0, 1, 3, 6>, <0, 1, 2>
+ENDFUNC sgemm_nchw_a55
 
 // The same with 32-bit counts.
 FUNC sgemm_small_kernel_armv8_m8n12
