@@ -58,6 +58,7 @@ void Give(Target* target, const Value& value) {
   if (target) *target = static_cast<Target>(value);
 }
 
+constexpr uint32_t kWideFloatTypes[] = {kFloat32, kFloat64};
 constexpr uint32_t kFloatTypes[] = {kFloat32, kFloat16, kFloat64};
 constexpr uint32_t kFloatAndByteTypes[] = {kFloat32, kFloat16, kFloat64, kUint8};
 

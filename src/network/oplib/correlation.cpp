@@ -1,0 +1,448 @@
+#include "network/oplib/correlation.h"
+
+#include <cmath>
+
+#include "network/fmath/fmath.h"
+#include "network/kernels/lanes.h"
+#include "network/oplib/conv/convolution.h"
+#include "network/oplib/parallel.h"
+
+namespace oplib {
+namespace {
+
+using namespace QMT::fmath;
+
+// The extents of one image of Correlation or Correlation1D.
+struct Geometry {
+  int64_t padded_width, padded_height, channels;
+  int64_t out_width, out_height;
+  int64_t radius, grid_width, displacements;
+
+  uint64_t PaddedFloats() const { return Bytes(padded_width, padded_height, channels); }
+  uint64_t ResultFloats() const { return Bytes(out_width, out_height, displacements); }
+};
+
+// How many patches fit into a padded extent when `margin` pixels stay free at both ends.
+int64_t Patches(int64_t padded, int64_t margin, int64_t stride) {
+  return (std::max<int64_t>(padded - 2 * margin, 0) + stride - 1) / stride;
+}
+
+int64_t KernelRadius(int64_t kernel_size) { return (kernel_size - 1) / 2; }
+
+Geometry SquareGrid(int64_t width, int64_t height, int64_t channels, int64_t kernel_size, int64_t pad,
+                    int64_t max_displacement, int64_t stride_1, int64_t stride_2) {
+  const int64_t margin = max_displacement + KernelRadius(kernel_size), radius = max_displacement / stride_2;
+  return {.padded_width = width + 2 * pad,
+          .padded_height = height + 2 * pad,
+          .channels = channels,
+          .out_width = Patches(width + 2 * pad, margin, stride_1),
+          .out_height = Patches(height + 2 * pad, margin, stride_1),
+          .radius = radius,
+          .grid_width = 2 * radius + 1,
+          .displacements = static_cast<int64_t>(Bytes(2 * radius + 1, 2 * radius + 1))};
+}
+
+Geometry RowGrid(int64_t width, int64_t height, int64_t channels, int64_t kernel_size, int64_t pad,
+                 int64_t max_displacement, int32_t single_direction, int64_t stride_1, int64_t stride_2) {
+  Geometry g = SquareGrid(width, height, channels, kernel_size, pad, max_displacement, stride_1, stride_2);
+  g.padded_height = height + 2 * KernelRadius(kernel_size);
+  g.out_height = Patches(height, 0, stride_1);
+  if (single_direction != 0) g.grid_width = g.radius + 1;
+  g.displacements = g.grid_width;
+  return g;
+}
+
+// Whether the geometry can be worked out.
+bool HasGeometry(const auto* desc, const TensorDesc* input) {
+  return !AnyNull(desc, input) && Is4D(input) && desc->stride_1 != 0 && desc->stride_2 != 0 &&
+         InRange(desc->pad, desc->kernel_size, desc->stride_1, desc->stride_2, desc->max_displacement);
+}
+
+OpStatus GiveOutputShape(const Geometry& g, int64_t images, uint64_t* out_ndims, uint64_t* out_dims) {
+  if (g.out_width == 0 || g.out_height == 0) return kInvalidArguments;
+  return GiveShape({g.out_width, g.out_height, g.displacements, images}, out_ndims, out_dims);
+}
+
+bool PassesCheck(const auto* desc, const TensorDesc* input, const TensorDesc* output, std::span<const uint32_t> types) {
+  return HasGeometry(desc, input) && output && desc->correlation_type <= kCorrelationAbsDiff &&
+         desc->kernel_size % 2 == 1 && desc->max_displacement != 0 && InSet(input->elem_type, types) &&
+         SameType(input, output) && Is4D(output) && input->batch() == output->batch() && output->plane_size() != 0;
+}
+
+OpStatus GiveSettings(const auto* desc, uint64_t* pad, uint64_t* kernel_size, uint64_t* stride_1, uint64_t* stride_2,
+                      uint64_t* max_displacement, uint32_t* correlation_type) {
+  if (!desc) return kInvalidArguments;
+  Give(pad, desc->pad);
+  Give(kernel_size, desc->kernel_size);
+  Give(stride_1, desc->stride_1);
+  Give(stride_2, desc->stride_2);
+  Give(max_displacement, desc->max_displacement);
+  Give(correlation_type, desc->correlation_type);
+  return kSuccess;
+}
+
+struct Product {
+  template <class V>
+  static V Add(V sum, V a, V b) {
+    return kernels::Fma(a, b, sum);
+  }
+};
+struct Distance {
+  static float Add(float sum, float a, float b) { return sum + std::abs(a - b); }
+  static float32x4_t Add(float32x4_t sum, float32x4_t a, float32x4_t b) { return sum + vabdq_f32(a, b); }
+};
+
+// All rows of a patch add to the same four lanes, and what is left of each to one further sum.
+template <class Term>
+float PatchSum(const float* a, const float* b, int64_t rows, int64_t row_floats, int64_t row_step) {
+  float32x4_t lanes = vdupq_n_f32(0);
+  float rest = 0;
+  for (int64_t row = 0; row < rows * row_step; row += row_step) {
+    int64_t i = row;
+    for (; i + 4 <= row + row_floats; i += 4) lanes = Term::Add(lanes, vld1q_f32(a + i), vld1q_f32(b + i));
+    for (; i < row + row_floats; ++i) rest = Term::Add(rest, a[i], b[i]);
+  }
+  return ((lanes[0] + lanes[1]) + lanes[2]) + lanes[3] + rest;
+}
+
+enum class Grid { kSquare, kRow };
+
+template <class Term, Grid grid>
+void ComparePatches(int64_t out_width, int64_t out_height, int64_t displacements, int64_t max_displacement,
+                    int64_t grid_origin, int64_t grid_width, int64_t kernel_size, int64_t stride_1, int64_t stride_2,
+                    int64_t padded_width, int64_t channels, const float* first, const float* second, float* result) {
+  const int64_t row_step = padded_width * channels, patch_row = kernel_size * channels;
+  const int64_t top_margin = grid == Grid::kSquare ? max_displacement : 0;
+  const int64_t grid_top = grid == Grid::kSquare ? -grid_origin : 0;
+  const int64_t grid_left = grid == Grid::kSquare ? -grid_origin : grid_origin;
+  const int64_t grid_bottom = grid_top + displacements / grid_width, grid_right = grid_left + grid_width;
+  const auto divisor = static_cast<float>(kernel_size * patch_row);
+  for (int64_t y = 0; y < out_height; ++y)
+    for (int64_t x = 0; x < out_width; ++x) {
+      const int64_t corner = (top_margin + y * stride_1) * row_step + (max_displacement + x * stride_1) * channels;
+      for (int64_t dy = grid_top; dy < grid_bottom; ++dy)
+        for (int64_t dx = grid_left; dx < grid_right; ++dx) {
+          const int64_t moved = corner + (dy * row_step + dx * channels) * stride_2;
+          *result++ = PatchSum<Term>(first + corner, second + moved, kernel_size, patch_row, row_step) / divisor;
+        }
+    }
+}
+
+// Borders of zeros; `above` rows of them also lie below.
+void PadToHwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height, int64_t left,
+              int64_t right, int64_t above) {
+  const int64_t border_rows = above * (left + width + right) * channels;
+  dst = std::fill_n(dst, border_rows, 0.f);
+  for (int64_t y = 0; y < height; ++y) {
+    dst = std::fill_n(dst, left * channels, 0.f);
+    armMatrixTranspose(1, channels, width, height * width, src + y * width, channels, dst);
+    dst = std::fill_n(dst + width * channels, right * channels, 0.f);
+  }
+  std::fill_n(dst, border_rows, 0.f);
+}
+
+void NormalisePixels(float* pixels, int64_t count, int64_t channels) {
+  armMatrixSubAverageSumByRow(0, count, channels, channels, pixels, pixels);
+  armMatrixDivRmsByRow(count, channels, channels, pixels, pixels, 1e-9f);
+}
+
+// What a worker needs to multiply every pixel of a row with every pixel of the other map's row.
+uint64_t RowProductBytes(int64_t width, int64_t channels) {
+  return Bytes(sizeof(float), width, width) +
+         armGemmNTGetSize<float>(1, width, width, channels, channels, channels, width);
+}
+
+// Channel d of the row is a diagonal of these products: pixel x meets pixel x + first_shift + d, or nothing.
+void CorrelateRow(const float* first, const float* second, const Geometry& g, int64_t first_shift, float* workspace,
+                  float* dst) {
+  const int64_t width = g.out_width;
+  float* const products = workspace;
+  armGemmNT(1, width, width, g.channels, g.channels, first, g.channels, second, products + width * width, width,
+            products, 1 / static_cast<float>(g.channels), 0.f);
+  for (int64_t d = 0; d < g.displacements; ++d)
+    for (int64_t x = 0; x < width; ++x) {
+      const int64_t partner = x + first_shift + d;
+      dst[d * g.out_height * width + x] = partner >= 0 && partner < width ? products[x * width + partner] : 0;
+    }
+}
+
+// One group of one image of Correlation2d as a matrix product.
+struct GroupProduct {
+  GroupProduct(const TensorDesc& search, const TensorDesc& filters, const TensorDesc& output, int32_t groups)
+      : channels(groups > 0 ? search.channels() / groups : 0),
+        rows(search.channels() > 0 ? filters.channels() / search.channels() : 0),
+        depth(Bytes(channels, filters.height(), filters.width())),
+        pixels(Bytes(output.height(), output.width())),
+        scratch_bytes(armGemmNNGetSize<float>(1, rows, pixels, depth, depth, pixels, pixels)) {}
+
+  int64_t channels, rows, depth, pixels;
+  uint64_t scratch_bytes;
+};
+
+}  // namespace
+
+CorrelationKernel* const correlation_multiply_kernel = ComparePatches<Product, Grid::kSquare>;
+CorrelationKernel* const correlation_absdiff_kernel = ComparePatches<Distance, Grid::kSquare>;
+CorrelationKernel* const correlation1d_multiply_kernel = ComparePatches<Product, Grid::kRow>;
+CorrelationKernel* const correlation1d_absdiff_kernel = ComparePatches<Distance, Grid::kRow>;
+
+void correlation_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height,
+                            int64_t pad) {
+  PadToHwc(src, dst, channels, width, height, pad, pad, pad);
+}
+
+void correlation1d_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height,
+                              int64_t pad, int64_t pad_shift, int64_t kernel_radius) {
+  PadToHwc(src, dst, channels, width, height, pad - pad_shift, pad + pad_shift, kernel_radius);
+}
+
+void transpose_scale(int64_t rows, int64_t columns, int64_t src_stride, const float* src, int64_t dst_stride,
+                     float* dst, float alpha, float beta) {
+  constexpr int64_t kBand = 64;  // rows of the source that stay in the cache while their columns are taken
+  for (int64_t top = 0; top < rows; top += kBand)
+    for (int64_t column = 0; column < columns; ++column)
+      for (int64_t row = top; row < std::min(top + kBand, rows); ++row) {
+        float& target = dst[column * dst_stride + row];
+        target = std::fma(src[row * src_stride + column], alpha, beta == 0 ? 0 : beta * target);
+      }
+}
+
+OpStatus correlation_set_param(CorrelationDesc* desc, uint64_t pad, uint64_t kernel_size, uint64_t stride_1,
+                               uint64_t stride_2, uint64_t max_displacement, uint32_t correlation_type) {
+  return Set(desc, {.pad = pad,
+                    .kernel_size = kernel_size,
+                    .stride_1 = stride_1,
+                    .stride_2 = stride_2,
+                    .max_displacement = max_displacement,
+                    .correlation_type = correlation_type});
+}
+
+OpStatus correlation_get_param(const CorrelationDesc* desc, uint64_t* pad, uint64_t* kernel_size, uint64_t* stride_1,
+                               uint64_t* stride_2, uint64_t* max_displacement, uint32_t* correlation_type) {
+  return GiveSettings(desc, pad, kernel_size, stride_1, stride_2, max_displacement, correlation_type);
+}
+
+OpStatus correlation_infer_shape(const CorrelationDesc* desc, const TensorDesc* input, uint64_t* out_ndims,
+                                 uint64_t* out_dims) {
+  // An even patch would reach beyond the padded map. One of size 0 reads nothing.
+  if (!HasGeometry(desc, input) || (desc->kernel_size != 0 && desc->kernel_size % 2 == 0)) return kInvalidArguments;
+  return GiveOutputShape(SquareGrid(input->width(), input->height(), input->channels(), desc->kernel_size, desc->pad,
+                                    desc->max_displacement, desc->stride_1, desc->stride_2),
+                         input->batch(), out_ndims, out_dims);
+}
+
+OpStatus correlation_check(const CorrelationDesc* desc, const TensorDesc* input, const TensorDesc* output) {
+  return Require(PassesCheck(desc, input, output, kFloatTypes));
+}
+
+uint64_t correlation_workspace_bytes(int64_t width, int64_t height, int64_t channels, int64_t kernel_size, int64_t pad,
+                                     int64_t max_displacement, int64_t stride_1, int64_t stride_2) {
+  const Geometry g = SquareGrid(width, height, channels, kernel_size, pad, max_displacement, stride_1, stride_2);
+  return Bytes(sizeof(float), g.ResultFloats() + 2 * g.PaddedFloats());
+}
+
+OpStatus correlation_get_workspace_size(const OpContext* context, const TensorDesc* input, const TensorDesc* output,
+                                        const CorrelationDesc* desc, uint64_t* bytes) {
+  if (AnyNull(context, output, bytes) || !HasGeometry(desc, input)) return kInvalidArguments;
+  if (!IsFloat32(input)) return kNotSupported;
+  *bytes = correlation_workspace_bytes(input->width(), input->height(), input->channels(), desc->kernel_size, desc->pad,
+                                       desc->max_displacement, desc->stride_1, desc->stride_2);
+  return kSuccess;
+}
+
+void correlation_forward_image(int64_t pad, int64_t max_displacement, int64_t kernel_size, int64_t stride_1,
+                               int64_t stride_2, int64_t width, int64_t height, int64_t channels, const float* first,
+                               const float* second, float* dst, float* workspace, uint32_t type, float alpha,
+                               float beta) {
+  const Geometry g = SquareGrid(width, height, channels, kernel_size, pad, max_displacement, stride_1, stride_2);
+  float* const padded[] = {workspace, workspace + g.PaddedFloats()};
+  float* const result = workspace + 2 * g.PaddedFloats();
+  correlation_pad_to_hwc(first, padded[0], channels, width, height, pad);
+  correlation_pad_to_hwc(second, padded[1], channels, width, height, pad);
+  const auto kernel = type == kCorrelationMultiply ? correlation_multiply_kernel : correlation_absdiff_kernel;
+  kernel(g.out_width, g.out_height, g.displacements, max_displacement, g.radius, g.grid_width, kernel_size, stride_1,
+         stride_2, g.padded_width, channels, padded[0], padded[1], result);
+  const int64_t pixels = g.out_height * g.out_width;
+  transpose_scale(pixels, g.displacements, g.displacements, result, pixels, dst, alpha, beta);
+}
+
+OpStatus correlation_forward(const OpContext*, const float* alpha, const TensorDesc* input, const float* first,
+                             const float* second, const CorrelationDesc* desc, uint64_t, void* workspace,
+                             const float* beta, const TensorDesc* output, float* dst) {
+  if (!IsFloat32(input)) return kNotSupported;
+  if (output->count == 0 || desc->correlation_type > kCorrelationAbsDiff) return kSuccess;
+  for (int64_t n = 0; n < input->batch(); ++n)
+    correlation_forward_image(desc->pad, desc->max_displacement, desc->kernel_size, desc->stride_1, desc->stride_2,
+                              input->width(), input->height(), input->channels(), first + n * input->image_size(),
+                              second + n * input->image_size(), dst + n * output->image_size(),
+                              static_cast<float*>(workspace), desc->correlation_type, *alpha, *beta);
+  return kSuccess;
+}
+
+OpStatus correlation1d_set_param(Correlation1DDesc* desc, uint64_t pad, uint64_t kernel_size, uint64_t stride_1,
+                                 uint64_t stride_2, uint64_t max_displacement, int32_t single_direction,
+                                 int32_t pad_shift, bool mvn, uint32_t correlation_type) {
+  return Set(desc, {.pad = pad,
+                    .kernel_size = kernel_size,
+                    .stride_1 = stride_1,
+                    .stride_2 = stride_2,
+                    .max_displacement = max_displacement,
+                    .pad_shift = pad_shift,
+                    .single_direction = single_direction,
+                    .mvn = mvn,
+                    .correlation_type = correlation_type});
+}
+
+OpStatus correlation1d_get_param(const Correlation1DDesc* desc, uint64_t* pad, uint64_t* kernel_size,
+                                 uint64_t* stride_1, uint64_t* stride_2, uint64_t* max_displacement,
+                                 int32_t* single_direction, int32_t* pad_shift, bool* mvn, uint32_t* correlation_type) {
+  if (!desc) return kInvalidArguments;
+  Give(single_direction, desc->single_direction);
+  Give(pad_shift, desc->pad_shift);
+  Give(mvn, desc->mvn);
+  return GiveSettings(desc, pad, kernel_size, stride_1, stride_2, max_displacement, correlation_type);
+}
+
+OpStatus correlation1d_infer_shape(const Correlation1DDesc* desc, const TensorDesc* input, uint64_t* out_ndims,
+                                   uint64_t* out_dims) {
+  if (!HasGeometry(desc, input)) return kInvalidArguments;
+  return GiveOutputShape(RowGrid(input->width(), input->height(), input->channels(), desc->kernel_size, desc->pad,
+                                 desc->max_displacement, desc->single_direction, desc->stride_1, desc->stride_2),
+                         input->batch(), out_ndims, out_dims);
+}
+
+OpStatus correlation1d_check(const Correlation1DDesc* desc, const TensorDesc* input, const TensorDesc* output) {
+  return Require(PassesCheck(desc, input, output, kFloatAndByteTypes) && desc->single_direction >= -1 &&
+                 desc->single_direction <= 1 && std::cmp_less_equal(std::abs(int64_t{desc->pad_shift}), desc->pad));
+}
+
+uint64_t correlation1d_workspace_bytes(int64_t threads, int64_t width, int64_t height, int64_t channels,
+                                       int64_t kernel_size, int64_t pad, int64_t max_displacement,
+                                       int32_t single_direction, int64_t stride_1, int64_t stride_2) {
+  constexpr uint64_t kTaskBytes = 88;  // counted for each of several workers, and not used
+  const Geometry g =
+      RowGrid(width, height, channels, kernel_size, pad, max_displacement, single_direction, stride_1, stride_2);
+  return Bytes(sizeof(float), g.ResultFloats() + 4 * g.PaddedFloats()) +
+         Bytes(threads, RowProductBytes(width, channels) + (threads > 1 ? kTaskBytes : 0));
+}
+
+OpStatus correlation1d_get_workspace_size(const OpContext* context, const TensorDesc* input, const TensorDesc* output,
+                                          const Correlation1DDesc* desc, uint64_t* bytes) {
+  if (AnyNull(context, output, bytes) || !HasGeometry(desc, input)) return kInvalidArguments;
+  if (!IsFloat32(input)) return kNotImplemented;
+  *bytes = correlation1d_workspace_bytes(context->thread_count, input->width(), input->height(), input->channels(),
+                                         desc->kernel_size, desc->pad, desc->max_displacement, desc->single_direction,
+                                         desc->stride_1, desc->stride_2);
+  return kSuccess;
+}
+
+void correlation1d_forward_image(const OpContext& context, bool mvn, int64_t pad, int64_t max_displacement,
+                                 int64_t kernel_size, int64_t stride_1, int64_t stride_2, int32_t single_direction,
+                                 int64_t pad_shift, int64_t width, int64_t height, int64_t channels, const float* first,
+                                 const float* second, float* dst, float* workspace, uint32_t type, float alpha,
+                                 float beta) {
+  const Geometry g =
+      RowGrid(width, height, channels, kernel_size, pad, max_displacement, single_direction, stride_1, stride_2);
+  const bool by_matrices =
+      stride_1 == 1 && stride_2 == 1 && kernel_size == 1 && max_displacement == pad && type == kCorrelationMultiply;
+  const int64_t border = by_matrices ? 0 : pad, border_shift = by_matrices ? 0 : pad_shift;
+  const int64_t row_pixels = width + 2 * border, row_floats = row_pixels * channels;
+  float* const maps[] = {workspace, workspace + g.PaddedFloats()};
+  float* const rest = workspace + 2 * g.PaddedFloats();
+
+  ForItems(context, Pool::kStatic, 2, [&](int64_t i, int) {
+    correlation1d_pad_to_hwc(i == 0 ? first : second, maps[i], channels, width, height, border, border_shift,
+                             KernelRadius(kernel_size));
+    if (mvn) NormalisePixels(maps[i], g.padded_height * row_pixels, channels);
+  });
+
+  if (by_matrices) {
+    ForRanges(context, height, [&](int64_t begin, int64_t end, int worker) {
+      float* const own = rest + worker * RowProductBytes(width, channels) / sizeof(float);
+      for (int64_t y = begin; y < end; ++y)
+        CorrelateRow(maps[0] + y * row_floats, maps[1] + y * row_floats, g, pad_shift - max_displacement, own,
+                     dst + y * width);
+    });
+    return;
+  }
+
+  const auto kernel = type == kCorrelationMultiply ? correlation1d_multiply_kernel : correlation1d_absdiff_kernel;
+  ForRanges(context, g.out_height, [&](int64_t begin, int64_t end, int) {
+    const int64_t top = begin * stride_1 * row_floats;
+    kernel(g.out_width, end - begin, g.displacements, max_displacement, single_direction == 1 ? 0 : -g.radius,
+           g.grid_width, kernel_size, stride_1, stride_2, g.padded_width, channels, maps[0] + top, maps[1] + top,
+           rest + begin * g.out_width * g.displacements);
+  });
+  const int64_t pixels = g.out_height * g.out_width;
+  transpose_scale(pixels, g.displacements, g.displacements, rest, pixels, dst, alpha, beta);
+}
+
+OpStatus correlation1d_forward(const OpContext* context, const float* alpha, const TensorDesc* input,
+                               const float* first, const float* second, const Correlation1DDesc* desc, uint64_t,
+                               void* workspace, const float* beta, const TensorDesc* output, float* dst) {
+  if (!IsFloat32(input)) return kNotSupported;
+  if (output->count == 0 || desc->correlation_type > kCorrelationAbsDiff) return kSuccess;
+  for (int64_t n = 0; n < input->batch(); ++n)
+    correlation1d_forward_image(*context, desc->mvn, desc->pad, desc->max_displacement, desc->kernel_size,
+                                desc->stride_1, desc->stride_2, desc->single_direction, desc->pad_shift, input->width(),
+                                input->height(), input->channels(), first + n * input->image_size(),
+                                second + n * input->image_size(), dst + n * output->image_size(),
+                                static_cast<float*>(workspace), desc->correlation_type, *alpha, *beta);
+  return kSuccess;
+}
+
+OpStatus correlation2d_infer_shape(const TensorDesc* search, const TensorDesc* filters, uint64_t* out_ndims,
+                                   uint64_t* out_dims, int32_t groups) {
+  if (AnyNull(search, filters, out_dims) || !Is4D(search, filters) || groups < 0) return kInvalidArguments;
+  if (filters->batch() == 0 || search->batch() % filters->batch() != 0) return kInvalidArguments;
+  if (search->channels() == 0 || filters->channels() % search->channels() != 0) return kInvalidArguments;
+  return GiveShape({search->width() + 1 - filters->width(), search->height() + 1 - filters->height(),
+                    int64_t(Bytes(filters->channels() / search->channels(), groups)), search->batch()},
+                   out_ndims, out_dims);
+}
+
+OpStatus correlation2d_check(const TensorDesc* search, const TensorDesc* filters, const TensorDesc* output,
+                             int32_t groups) {
+  if (AnyNull(search, filters, output)) return kInvalidArguments;
+  const uint64_t filter_channels = groups > 0 ? Bytes(output->channels(), search->channels()) / groups : 0;
+  return Require(SameType(search, output) && search->ndims == output->ndims && search->batch() == output->batch() &&
+                 filters->dims[2] == filter_channels && output->height() == search->height() + 1 - filters->height() &&
+                 output->width() == search->width() + 1 - filters->width());
+}
+
+OpStatus correlation2d_get_count(const void*, uint64_t* count) {
+  Give(count, 3);
+  return kSuccess;
+}
+
+OpStatus correlation2d_get_workspace_size(const OpContext* context, const TensorDesc* search, const TensorDesc* filters,
+                                          const TensorDesc* output, uint64_t* bytes, int32_t groups) {
+  if (AnyNull(context, search, filters, output, bytes)) return kInvalidArguments;
+  const GroupProduct product(*search, *filters, *output, groups);
+  const uint64_t column_elements = Bytes(product.depth, product.pixels);
+  *bytes = IsFloat32(search) ? product.scratch_bytes + Bytes(sizeof(float), column_elements) : column_elements;
+  return Require(IsFloat32(search), kNotSupported);
+}
+
+OpStatus correlation2d_forward(const OpContext*, const TensorDesc* search, const float* src, const TensorDesc* filters,
+                               const float* weights, void* workspace, const TensorDesc* output, float* dst,
+                               int32_t groups) {
+  if (!IsFloat32(search)) return kNotSupported;
+  if (output->count == 0) return kSuccess;
+  const auto [channels, rows, depth, pixels, scratch_bytes] = GroupProduct(*search, *filters, *output, groups);
+  float* const scratch = static_cast<float*>(workspace);
+  float* const columns = scratch + scratch_bytes / sizeof(float);
+  for (int64_t n = 0; n < search->batch(); ++n) {
+    const float* const own_filters = weights + n / (search->batch() / filters->batch()) * filters->image_size();
+    for (int64_t group = 0; group < groups; ++group, dst += rows * pixels) {
+      convolution_im2col(src + n * search->image_size() + group * channels * search->plane_size(), channels,
+                         search->height(), search->width(), filters->height(), filters->width(), 0, 0, 1, 1, 1, 1,
+                         output->height(), output->width(), columns);
+      armGemmNN(1, rows, pixels, depth, depth, own_filters + group * rows * depth, pixels, columns, scratch, pixels,
+                dst, 1.f, 0.f);
+    }
+  }
+  return kSuccess;
+}
+
+}  // namespace oplib
