@@ -1,30 +1,89 @@
 // Finds the faces of a photo, or follows those of a video given as its frames. Prints a line for each face and writes
-// the pictures with the faces marked.
+// the pictures with faces, landmarks, irises and lips marked.
+#include <cmath>
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <string>
 
 #include "cv_face.h"
 #include "picture.h"
 
+namespace {
+
+constexpr Color kGreen = {0, 255, 0}, kRed = {255, 0, 0}, kYellow = {255, 255, 0}, kCyan = {0, 255, 255},
+                kViolet = {160, 0, 255};
+
+void Require(bool done, const std::string& otherwise) {
+  if (done) return;
+  std::fprintf(stderr, "%s\n", otherwise.c_str());
+  std::exit(1);
+}
+
+void RequireOk(cv_result_t result, const std::string& what) {
+  Require(result == CV_OK, what + " failed with " + std::to_string(result));
+}
+
+void MarkLandmarks(const cv_face_result_t& face, Picture& marked) {
+  const int radius = 1 + (face.rect.right - face.rect.left) / 300;
+  for (int i = 0; i < face.landmarks.count; ++i)
+    marked.Dot(face.landmarks.points[i].x, face.landmarks.points[i].y, radius, kYellow);
+}
+
+void MarkIrises(const cv_image_t& image, const cv_face_result_t& face, Picture& marked) {
+  float* found = nullptr;
+  RequireOk(kv_iris_process(nullptr, &image, &found, &face, 1), "looking for irises");
+  const std::unique_ptr<float[]> points(found);
+  if (!points) return;
+  for (int eye = 0; eye < 2; ++eye) {
+    const float* centre = &points[eye * 5 * 3];
+    float radius = 0;
+    for (int rim = 1; rim < 5; ++rim)
+      radius += std::hypot(centre[3 * rim] - centre[0], centre[3 * rim + 1] - centre[1]) / 4;
+    marked.Circle(centre[0], centre[1], radius, kCyan);
+  }
+}
+
+void MarkLips(cv_handle_t segmenter, const cv_image_t& image, const cv_face_result_t& face, Picture& marked) {
+  cv_face_segment_t* mouth = nullptr;
+  RequireOk(cv_face_segment_process(segmenter, &image, &face, 1, &mouth), "looking for lips");
+  const cv_image_t& mask = *mouth->mask;
+  for (int y = 0; y < mask.height; ++y)
+    for (int x = 0; x < mask.width; ++x)
+      if (static_cast<const uint8_t*>(mask.data)[y * mask.stride + x] < mouth->mask_threshold[0] * 255)
+        marked.Dot(mouth->offset_x + static_cast<float>(x), mouth->offset_y + static_cast<float>(y), 0, kViolet);
+  cv_face_segment_release(mouth, 1);
+}
+
+}  // namespace
+
 int main(int count, char** arguments) {
-  if (count < 3) return std::fprintf(stderr, "usage: %s FOLDER PICTURE...\n", arguments[0]), 2;
+  Require(count >= 3, "usage: demo FOLDER PICTURE...");
+  const std::string folder = arguments[1];
   const bool video = count > 3;
-  cv_handle_t handle = nullptr;
-  cv_result_t result = video ? cv_face_create_tracker(&handle, nullptr, CV_FACE_TRACK_106_POINTS)
-                             : cv_face_create_detector(&handle, nullptr, 0);
-  if (result != CV_OK) return std::fprintf(stderr, "no models: %d\n", result), 1;
+  cv_handle_t finder = nullptr, segmenter = nullptr;
+  RequireOk(video ? cv_face_create_tracker(&finder, nullptr, CV_FACE_TRACK_106_POINTS)
+                  : cv_face_create_detector(&finder, nullptr, 0),
+            "opening the models for faces");
+  RequireOk(kv_iris_create_handle(), "opening the model for irises");
+  RequireOk(cv_face_segment_create_handle(&segmenter, CVFACE_MODELS "/mouth_mask.kv"), "opening mouth_mask.kv");
 
   for (int frame = 1; frame < count - 1; ++frame) {
-    Picture picture = Picture::Read(arguments[frame + 1]);
-    if (picture.pixels.empty())
-      return std::fprintf(stderr, "%s is no picture that can be read\n", arguments[frame + 1]), 1;
+    const std::string path = arguments[frame + 1];
+    Picture picture = Picture::Read(path), marked = picture;
+    Require(!picture.pixels.empty(), path + " is no picture that can be read");
+    cv_image_t image{};
+    image.data = picture.pixels.data();
+    image.pixel_format = CV_PIX_FMT_RGB888;
+    image.width = picture.width;
+    image.height = picture.height;
+    image.stride = 3 * picture.width;
+
     cv_face_result_t* faces = nullptr;
     int found = 0;
-    result =
-        (video ? cv_face_track : cv_face_detect)(handle, picture.pixels.data(), CV_PIX_FMT_RGB888, picture.width,
-                                                 picture.height, 3 * picture.width, CV_ORIENTATION_0, &faces, &found);
-    if (result != CV_OK) return std::fprintf(stderr, "no answer: %d\n", result), 1;
-
+    RequireOk((video ? cv_face_track : cv_face_detect)(finder, image.data, CV_PIX_FMT_RGB888, image.width, image.height,
+                                                       image.stride, CV_ORIENTATION_0, &faces, &found),
+              "looking for faces");
     std::printf("%d %s\n", found, found == 1 ? "face" : "faces");
     for (int i = 0; i < found; ++i) {
       const cv_face_result_t& face = faces[i];
@@ -32,17 +91,20 @@ int main(int count, char** arguments) {
       if (video) std::printf("id %d  ", face.id);
       std::printf("%d %d %d %d  score %.2f  yaw %.0f  pitch %.0f  roll %.0f\n", left, top, right, bottom, face.score,
                   face.pose.yaw, face.pose.pitch, face.pose.roll);
-      picture.Box(left, top, right, bottom, {0, 255, 0});
-      if (video) picture.Number(left, top - 20, face.id, {255, 0, 0});
-      for (int p = 0; p < face.landmarks.count; ++p)
-        picture.Dot(face.landmarks.points[p].x, face.landmarks.points[p].y, 1 + (right - left) / 300, {255, 255, 0});
+      marked.Box(left, top, right, bottom, kGreen);
+      if (video) marked.Number(left, top - 20, face.id, kRed);
+      MarkLandmarks(face, marked);
+      MarkIrises(image, face, marked);
+      MarkLips(segmenter, image, face, marked);
     }
     (video ? cv_face_release_tracker_result : cv_face_release_detector_result)(faces, found);
 
-    const std::string marked = std::string(arguments[1]) + "/faces" + (video ? std::to_string(frame) : "") + ".png";
-    if (!picture.WritePng(marked)) return std::fprintf(stderr, "%s cannot be written\n", marked.c_str()), 1;
-    std::printf("marked: %s\n", marked.c_str());
+    const std::string written = folder + "/faces" + (video ? std::to_string(frame) : "") + ".png";
+    Require(marked.WritePng(written), written + " cannot be written");
+    std::printf("marked: %s\n", written.c_str());
   }
-  (video ? cv_face_destroy_tracker : cv_face_destroy_detector)(handle);
+  cv_face_destroy_segment(segmenter);
+  kv_iris_destroy();
+  (video ? cv_face_destroy_tracker : cv_face_destroy_detector)(finder);
   return 0;
 }

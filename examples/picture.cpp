@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <memory>
+#include <numbers>
 
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_WRITE_IMPLEMENTATION
@@ -27,6 +28,13 @@ void Picture::Dot(float x, float y, int radius, Color color) {
   for (long r = row - radius; r <= row + radius; ++r)
     for (long c = column - radius; c <= column + radius; ++c)
       if (r >= 0 && c >= 0 && r < height && c < width) pixels[r * width + c] = color;
+}
+
+void Picture::Circle(float x, float y, float radius, Color color) {
+  for (int degrees = 0; degrees < 360; ++degrees) {
+    const float angle = static_cast<float>(degrees) * std::numbers::pi_v<float> / 180;
+    Dot(x + radius * std::cos(angle), y + radius * std::sin(angle), static_cast<int>(radius / 12), color);
+  }
 }
 
 void Picture::Box(int left, int top, int right, int bottom, Color color) {

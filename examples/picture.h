@@ -18,6 +18,7 @@ struct Picture {
   bool WritePng(const std::string& path) const;
 
   void Dot(float x, float y, int radius, Color color);
+  void Circle(float x, float y, float radius, Color color);
   void Box(int left, int top, int right, int bottom, Color color);
   void Number(int x, int y, int number, Color color);
 };

@@ -177,7 +177,9 @@ typedef struct cv_face_matrix_attribute_t {
   int32_t unused[2];
 } cv_face_matrix_attribute_t;
 
-/* The mouth region of a face. Pixel (c, r) of the mask lies at (offset_x + c, offset_y + r) of the image. */
+/* The mouth region of a face. Pixel (c, r) of the mask lies at (offset_x + c, offset_y + r) of the image. The mask is 0
+ * on bare lips and 255 elsewhere: on skin, teeth, the open mouth, and what covers the lips, such as a finger. A byte
+ * below mask_threshold[0] * 255 is lip. */
 typedef struct cv_face_segment_t {
   cv_image_t* mask;         /* CV_PIX_FMT_GRAY8 */
   float mouth_score;        /* always 0 */
@@ -286,8 +288,8 @@ CV_FACE_API cv_result_t cv_face_track_set_tracking_config(cv_handle_t handle, in
 
 /* ---- The mouth -------------------------------------------------------------------------------------------------- */
 
-/* Cuts out mouths with the model package at the given path. *handle is written only on success; give it back with
- * cv_face_destroy_segment. */
+/* Finds lips with the model package at the given path: mouth_mask.kv comes with the library. *handle is written only on
+ * success; give it back with cv_face_destroy_segment. */
 CV_FACE_API cv_result_t cv_face_segment_create_handle(cv_handle_t* handle, const char* model_path);
 CV_FACE_API void cv_face_destroy_segment(cv_handle_t handle); /* null is ignored */
 
@@ -299,7 +301,7 @@ CV_FACE_API cv_result_t cv_face_segment_process(cv_handle_t handle, const cv_ima
                                                 cv_face_segment_t** segments);
 CV_FACE_API void cv_face_segment_release(cv_face_segment_t* segments, int count); /* null is ignored */
 
-/* The thresholds that every record carries, from 0 to 1: a mask byte stands for a probability of byte / 255. */
+/* The thresholds that every record carries, from 0 to 1. Both are 0.5 in mouth_mask.kv. */
 CV_FACE_API cv_result_t cv_face_segment_get_mask_threshold(cv_handle_t handle, float* first, float* second);
 
 /* ---- Irises ----------------------------------------------------------------------------------------------------- */
@@ -309,9 +311,13 @@ CV_FACE_API cv_result_t cv_face_segment_get_mask_threshold(cv_handle_t handle, f
 CV_FACE_API cv_result_t kv_iris_create_handle(void);
 CV_FACE_API void kv_iris_destroy(void);
 
-/* Writes an array of x, y, 0 for each iris point into every one of `count` outputs, or null for a face that cannot be
- * served. A face needs its `landmarks.extra` with at least 106 points. The model decides how many points there are. The
- * arrays were made by new float[] and are freed by delete[]. The handle is not used. */
+/* Writes an array of 30 floats for each of `count` faces into `outputs`: x, y, 0 of ten points in pixels of the image.
+ * Five are for the eye that is left in an upright picture, then five for the other. Each five are the centre of the
+ * iris, then its rim towards the nose, above, away from the nose, below. Closed and covered eyes get points too.
+ * The arrays were made by new float[] and are freed by delete[]. The handle is not used.
+ *
+ * An output is null for a face that cannot be served. A face needs its `landmarks.extra` with at least 106 points, and
+ * the image has to be GRAY8, BGR888, RGB888, BGRA8888 or RGBA8888: convert a camera's 4:2:0 frame first. */
 CV_FACE_API cv_result_t kv_iris_process(cv_handle_t handle, const cv_image_t* image, float** outputs,
                                         const cv_face_result_t* faces, int count);
 

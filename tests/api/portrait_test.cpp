@@ -121,6 +121,59 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
   }
 }
 
+TEST(Portrait, HasTheKnownIrisesAndLips) {
+  Detector detector(kFast);
+  Faces found;
+  ASSERT_EQ(found.Detect(detector.handle, Portrait().image), CV_OK);
+  ASSERT_EQ(found.count, 1);
+
+  ASSERT_EQ(kv_iris_create_handle(), CV_OK);
+  float* output = nullptr;
+  EXPECT_EQ(kv_iris_process(nullptr, &Portrait().image, &output, found.faces, 1), CV_OK);
+  kv_iris_destroy();
+  const std::unique_ptr<float[]> irises(output);
+  ASSERT_TRUE(irises);
+  const struct {
+    int index;
+    float x, y;
+  } points[] = {{0, 203.2f, 101.0f}, {1, 207.2f, 100.8f}, {5, 246.1f, 103.1f}, {6, 242.5f, 102.5f}};
+  for (const auto& [index, x, y] : points) {
+    EXPECT_NEAR(irises[3 * index], x, 1) << index;
+    EXPECT_NEAR(irises[3 * index + 1], y, 1) << index;
+  }
+  for (int centre : {0, 5}) {  // the rest of the rim: above, away from the nose, below
+    const auto offset = [&](int point, int axis) {
+      return irises[3 * (centre + point) + axis] - irises[3 * centre + axis];
+    };
+    EXPECT_NEAR(offset(2, 1), -4, 1) << centre;
+    EXPECT_NEAR(offset(3, 0), centre == 0 ? -4 : 4, 1) << centre;
+    EXPECT_NEAR(offset(4, 1), 4, 1) << centre;
+  }
+
+  const Segmenter segmenter(CVFACE_MODELS "/mouth_mask.kv");
+  ASSERT_EQ(segmenter.result, CV_OK);
+  Segments segments(1);
+  ASSERT_EQ(cv_face_segment_process(segmenter.handle, &Portrait().image, found.faces, 1, &segments.segments), CV_OK);
+  const int left = static_cast<int>(segments[0].offset_x), top = static_cast<int>(segments[0].offset_y);
+  const int width = segments[0].mask->width, height = segments[0].mask->height;
+  ExpectRect({left, top, left + width, top + height}, {188, 112, 258, 183}, 2);
+  double lip_pixels = 0, sum_x = 0, sum_y = 0;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) {
+      if (segments.At(0, x, y) >= segments[0].mask_threshold[0] * 255) continue;
+      ++lip_pixels;
+      sum_x += left + x;
+      sum_y += top + y;
+    }
+  EXPECT_NEAR(lip_pixels, 327, 33);
+  EXPECT_NEAR(sum_x / lip_pixels, 223.8, 1);
+  EXPECT_NEAR(sum_y / lip_pixels, 147.4, 1);
+  EXPECT_LT(segments.At(0, 223 - left, 153 - top), 30);   // the lower lip
+  EXPECT_GT(segments.At(0, 223 - left, 146 - top), 240);  // the teeth
+  for (int y : {0, height - 1})
+    for (int x : {0, width - 1}) EXPECT_GT(segments.At(0, x, y), 240);
+}
+
 TEST(Portrait, HasItsMouthCutOut) {
   // The detector works on a copy that is smaller and stands upright; the mask lies in the photo all the same.
   const int last = Portrait().image.width - 1;

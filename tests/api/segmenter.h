@@ -1,4 +1,4 @@
-// The segmentation family on small packages.
+// The segmentation family on a package file, or on a small package made on the spot.
 #pragma once
 
 #include <cstdio>
@@ -11,6 +11,7 @@
 inline constexpr char kBrightMouth[] = "input data 1 1 16 16\nkernel VRK3.fp32.relu map data\noutput map\n";
 
 struct Segmenter {
+  explicit Segmenter(const char* path) { result = cv_face_segment_create_handle(&handle, path); }
   Segmenter(const std::string& network, const std::string& settings) {
     const std::string path = testing::TempDir() + "mouth.package";
     const protector::Bytes bytes = StagePackage("segmentation", network, settings);

@@ -36,8 +36,8 @@ std::optional<MapBox> LocateMap(int width, int height, const float image_to_map[
 
 inline uint8_t ProbabilityToByte(float value) { return base::Saturate<uint8_t>(value * 255); }
 
-// Its network "segmentation" gives every pixel of the crop a probability. The settings can ask for the outline of the
-// lips as a second input.
+// Its network "segmentation" gives every pixel of the crop the probability that it is no bare lip. The settings can ask
+// for the outline of the lips as a second input.
 class AlignmentLandmarkMouthMask final : public AlignmentLandmarkMouth {
  public:
   bool Init(protector::ModelLoader& package) override;
@@ -52,7 +52,7 @@ class AlignmentLandmarkMouthMask final : public AlignmentLandmarkMouth {
   bool GetMask(const cv_image_t* image, const cv_extra_landmarks_t* landmarks, int key, cv_image_t* mask,
                float top_left[2]);
 
-  // From which probability on a pixel belongs to the mouth, in two steps.
+  // Below which probability a pixel is bare lip, in two steps.
   bool GetMaskThreshold(float* first, float* second) const;
 
  private:
