@@ -1,7 +1,14 @@
-#include "network/vrkwrapper/registry.h"
+#include "network/vrkwrapper/layers/families.h"
 
 namespace qmt::vrkwrapper {
 
-std::vector<LayerRow> AllLayerRows() { return {}; }
+std::vector<LayerRow> AllLayerRows() {
+  const LayerRows families[] = {
+      ViewLayers(),
+  };
+  LayerRows rows;
+  for (const LayerRows& family : families) rows.insert(rows.end(), family.begin(), family.end());
+  return rows;
+}
 
 }  // namespace qmt::vrkwrapper

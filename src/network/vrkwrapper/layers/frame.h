@@ -1,0 +1,181 @@
+// A layer type is one struct with what is particular to it. The frame makes the engine's classes of it.
+//
+//   struct Tile : Type {
+//     TileDesc desc;
+//
+//     void Read(const Settings& layer) override { ... }                         // settings.h
+//     void Shape(Operands& io) const override { io.Infer(tile_infer_shape, &desc, &io.in(0)); }  // operands.h
+//     void Run(Work& work) const override { work.Check(tile_forward(...)); }
+//   };
+//
+// It gets a row in the table at the end of its family's file, and a case in tests/network/vrkwrapper/layers/.
+//
+// A description is a stranger's file. A type checks its own settings and how its bottoms fit each other; the frame
+// refuses for all of them:
+//   - a missing bottom or top, and operands of different element types;
+//   - a top that has the data of a bottom, unless the type may run in place;
+//   - bottoms that want other weights than the model was loaded with;
+//   - a blob to which a later layer gives another size;
+//   - an empty bottom. But a layer whose tops are all empty is neither prepared nor run.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "network/vrkwrapper/layers/families.h"
+#include "network/vrkwrapper/layers/operands.h"
+#include "network/vrkwrapper/layers/settings.h"
+
+namespace qmt::vrkwrapper {
+
+struct Traits {
+  bool in_place = false;          // a top may have the data of a bottom
+  bool view = false;              // new tops share the memory of the first bottom
+  bool empty_bottoms = false;     // are welcome
+  bool keeps_entry_list = false;  // of LayerParameter::SetEntryList
+  // For the source paths in messages.
+  const char* stem = nullptr;      // unless it is the name of the type in lower case
+  const char* cpu_file = nullptr;  // unless it is the stem and "_x86_arm"
+};
+
+struct Weight {
+  std::vector<uint64_t> dims;  // one to four, innermost first
+  bool stored = true;          // or else the model brings no values for it, and it holds zeros
+};
+
+// For extents of any integer type. A negative one becomes huge, and is refused as such.
+std::vector<uint64_t> Dims(auto... extents) { return {static_cast<uint64_t>(extents)...}; }
+
+// The nets of a model share this object, also across threads: only Read and Pack may change it. What depends on the
+// shapes of a net belongs into Work::state.
+struct Type {
+  virtual ~Type() = default;
+  virtual Traits traits() const { return {}; }
+
+  virtual void Read(const Settings&) {}
+
+  // When the model is built, and again at every reshape: first the weights that these bottoms need, in the order of
+  // their values, then the tops.
+  virtual std::vector<Weight> Weights(const Operands&) const { return {}; }
+  virtual void Shape(Operands& io) const { io.out(0).copyShapeFrom(io.in(0)); }
+
+  // In an 8-bit model the values are floats. True when the type has filled its weights from them.
+  virtual bool Quantise(const float*, std::deque<Tensor>& /*weights*/, const Operands&) const { return false; }
+
+  // Once, when the weights are there. True when the runs no longer need the first of them.
+  virtual bool Pack(const Operands&, Packing&) { return false; }
+  virtual uint64_t PackedBytes() const { return 0; }
+  virtual std::string AlgorithmName() const { return "none"; }
+
+  // After every reshape: the operator's check, the workspace, the state.
+  virtual void Prepare(Work&) const {}
+  // Writes all of every top, and allocates nothing.
+  virtual void Run(Work&) const = 0;
+};
+
+struct InPlaceType : Type {
+  Traits traits() const override { return {.in_place = true}; }
+};
+
+// The model's side of a layer: settings, shapes and weights.
+class ShapeParameter : public LayerParameter {
+ public:
+  void Init() override;
+  void ReadFromCaffe(const caffe::LayerParameter& layer) override { Read(&layer, {}); }
+  void ReadFromText(const PrototxtNode& layer) override { Read(nullptr, layer); }
+  void Setup() override;
+  uint64_t GetWeightCount() const override;
+  void SetWeights(const void* values) override;
+  void SetEntryList(const std::vector<uint64_t>& entries) override;
+  std::vector<uint64_t> GetEntryList() const override { return entries_; }
+
+ protected:
+  explicit ShapeParameter(std::unique_ptr<Type> type) : type_(std::move(type)), traits_(type_->traits()) {}
+
+  void AllocateWeights();
+  void DescribeWeights();
+
+  const std::unique_ptr<Type> type_;
+  const Traits traits_;
+  struct {
+    std::string parameter, shape, cpu_parameter, cpu_layer;
+  } units_;
+  Operands operands_;  // as Setup has left them
+  std::deque<Tensor> weights_;
+
+ private:
+  friend class ShapeLayer;
+  friend class CpuLayer;
+
+  void Read(const caffe::LayerParameter* message, PrototxtNode text);
+  template <class Blob>
+  void TakeOperands(const std::vector<Blob*>& bottoms, const std::vector<Blob*>& tops, Operands& io) const;
+  template <class Blob>
+  void ShapeTops(const std::vector<Blob*>& bottoms, const std::vector<Blob*>& tops, Operands& io) const;
+
+  std::vector<Weight> weight_shapes_;
+  std::vector<Operand> weight_operands_;
+  std::vector<uint64_t> entries_;
+};
+
+class CpuParameter final : public ShapeParameter {
+ public:
+  explicit CpuParameter(std::unique_ptr<Type> type) : ShapeParameter(std::move(type)) {}
+
+  void Prepare() override;
+  uint64_t GetPackedWeightSize() const override { return type_->PackedBytes(); }
+  std::string GetAlgorithmName() const override { return type_->AlgorithmName(); }
+};
+
+// A net's side of a layer. Its parameter is a ShapeParameter.
+class ShapeLayer : public Layer {
+ public:
+  void BindMemory() override;
+  void Reshape() override;
+
+ protected:
+  const ShapeParameter& parameter() const { return static_cast<const ShapeParameter&>(param()); }
+  void FetchData();
+
+  Work work_{*this};
+};
+
+class CpuLayer final : public ShapeLayer {
+ public:
+  void ComputeWorkspaceSize() override;
+  Executor* CreateExecutor(Executor* previous) override;
+  void Run();
+
+ private:
+  bool idle_ = true;  // all tops are empty
+};
+
+class CpuExecutor final : public Executor {
+ public:
+  explicit CpuExecutor(CpuLayer& layer) : layer_(layer) {}
+  void Run() override { layer_.Run(); }
+
+ private:
+  CpuLayer& layer_;
+};
+
+std::unique_ptr<Layer> CreateCpuLayer();
+std::unique_ptr<LayerParameter> CreateCpuParameter(std::unique_ptr<Type> type);
+
+template <class T>
+constexpr LayerRow Row(const char* name) {
+  return {.type = name, .layer = CreateCpuLayer, .parameter = [] { return CreateCpuParameter(std::make_unique<T>()); }};
+}
+
+// The names under which the classes of a type are known. They stand in full beside its struct, for a search to find.
+#define LAYER_CLASSES(Shape, Parameter, Cpu, CpuParam, Exec) \
+  using Shape = ShapeLayer;                                  \
+  using Parameter = ShapeParameter;                          \
+  using Cpu = CpuLayer;                                      \
+  using CpuParam = CpuParameter;                             \
+  using Exec = CpuExecutor
+
+}  // namespace qmt::vrkwrapper

@@ -1,0 +1,51 @@
+// Networks for tests, from a description that is written as a text.
+#pragma once
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "network/vrkwrapper/layers/cases.h"
+#include "network/vrkwrapper/net.h"
+
+namespace qmt::vrkwrapper {
+
+// The message that a text stands for, by caffe.proto. Keys and values that the schema lacks are left out.
+caffe::NetParameter MessageOf(const std::string& text);
+
+// While it lives, the engine's log comes here and not to the standard error.
+class EngineLog {
+ public:
+  EngineLog();
+  ~EngineLog();
+
+  const std::string& text() const { return text_; }
+  // Of the first check that has failed, or 0.
+  int status() const;
+
+ private:
+  std::string text_;
+  FILE* const standard_error_ = stderr;
+};
+
+// The declaration of an input.
+std::string Input(const std::string& name, const std::array<int64_t, 4>& nchw);
+
+// No step throws: each answers false when the engine refuses it.
+struct TestNet {
+  // Convolutions take the first algorithm that applies.
+  explicit TestNet(uint32_t element_type = oplib::kFloat32);
+
+  // The model, the net and its first reshape.
+  bool Load(const std::string& text, const WeightsMap& weights = {}, Form form = Form::kMessage);
+  bool Reshape(const std::string& input, const std::array<int64_t, 4>& nchw);
+  bool Run();
+
+  void Set(const std::string& name, const Floats& values);
+  Blob Get(const std::string& name) const;
+
+  NetModel model;
+  Net net;
+};
+
+}  // namespace qmt::vrkwrapper
