@@ -56,8 +56,12 @@ void NetModelImpl::ApplyInputShapes() {
   }
 }
 
+// A view in place gives an input other dims. Nets have to start from the declared ones, as these layers did.
 void NetModelImpl::SetupLayers() {
+  std::vector<TensorDesc> declared;
+  for (const BlobDesc* input : inputs) declared.push_back(*input);
   for (const auto& layer : layers) layer->Setup();
+  for (size_t i = 0; i < inputs.size(); ++i) inputs[i]->copyShapeFrom(declared[i]);
 }
 
 void NetModelImpl::PrepareLayers() {
