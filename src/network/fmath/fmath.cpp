@@ -186,6 +186,10 @@ void armVectorExp(int n, const float* in, float* out) {
 template <class Term>
 static void Eltwise(ul n, ul begin, ul end, const float* const* in, float* out, float alpha, float beta, float start,
                     Term term) {
+  if (n == 2 && alpha == 1 && beta == 0 && begin < end) {  // as networks have it
+    const auto both = [=]<class V>(V a, V b) { return term(term(All<V>(start), a, 0), b, 1); };
+    return kernels::Map(end - begin, out + begin, both, in[0] + begin, in[1] + begin);
+  }
   Blend(begin, end, out, alpha, beta, [&](auto load) {
     auto result = All<decltype(load(out))>(start);
     for (ul k = 0; k < n; ++k) result = term(result, load(in[k]), k);

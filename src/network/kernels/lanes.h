@@ -21,6 +21,8 @@ inline float Fma(float a, float b, float sum) { return std::fma(a, b, sum); }
 inline float32x4_t Fma(float32x4_t a, float32x4_t b, float32x4_t sum) { return vfmaq_f32(sum, a, b); }
 inline float Greater(float most, float x) { return x > most ? x : most; }
 inline float32x4_t Greater(float32x4_t most, float32x4_t x) { return vbslq_f32(vcgtq_f32(x, most), x, most); }
+inline float Abs(float x) { return std::abs(x); }
+inline float32x4_t Abs(float32x4_t x) { return vabsq_f32(x); }
 // Not-a-number stays so in a vector; as a single value it gives the bound.
 inline float Max(float x, float bound) { return x > bound ? x : bound; }
 inline float32x4_t Max(float32x4_t x, float bound) { return vmaxq_f32(x, vdupq_n_f32(bound)); }

@@ -61,6 +61,7 @@ void Give(Target* target, const Value& value) {
 constexpr uint32_t kWideFloatTypes[] = {kFloat32, kFloat64};
 constexpr uint32_t kFloatTypes[] = {kFloat32, kFloat16, kFloat64};
 constexpr uint32_t kFloatAndByteTypes[] = {kFloat32, kFloat16, kFloat64, kUint8};
+constexpr uint32_t kNumberTypes[] = {kFloat32, kFloat16, kFloat64, kUint8, kInt32, kUint32};
 
 inline bool InSet(uint32_t elem_type, std::span<const uint32_t> set) {
   return std::find(set.begin(), set.end(), elem_type) != set.end();
@@ -69,6 +70,12 @@ inline bool InSet(uint32_t elem_type, std::span<const uint32_t> set) {
 template <class... Tensors>
 bool IsFloat32(const Tensors*... tensors) {
   return (... && (tensors->elem_type == kFloat32));
+}
+
+// The usual test before a forward: no argument is null, and the input holds floats.
+template <class... Pointers>
+OpStatus RequireFloat32(const TensorDesc* input, OpStatus for_other_types, Pointers... others) {
+  return AnyNull(input, others...) ? kInvalidArguments : Require(IsFloat32(input), for_other_types);
 }
 
 template <class... Tensors>
@@ -81,11 +88,31 @@ bool Is4D(const Tensors*... tensors) {
   return (... && (tensors->ndims == 4));
 }
 
+// For operators that take a list of inputs.
+inline bool AllNumbers4D(const TensorDesc* const* tensors, uint64_t count) {
+  return tensors && std::all_of(tensors, tensors + count, [](const TensorDesc* tensor) {
+           return tensor && Is4D(tensor) && InSet(tensor->elem_type, kNumberTypes);
+         });
+}
+
 // W, H, C and N agree.
 inline bool SameDims(const TensorDesc* a, const TensorDesc* b) { return std::equal(a->dims, a->dims + 4, b->dims); }
 
+// All but W and H agrees.
+inline bool SamePlanes(const TensorDesc* a, const TensorDesc* b) {
+  return SameType(a, b) && a->ndims == b->ndims && a->channels() == b->channels() && a->batch() == b->batch();
+}
+
 inline bool SameShape(const TensorDesc* a, const TensorDesc* b) {
   return SameType(a, b) && a->ndims == b->ndims && a->count == b->count && SameDims(a, b);
+}
+
+// The checks of operators whose output looks like their input; the second also wants four dimensions of a float type.
+inline OpStatus CheckSameShape(const TensorDesc* input, const TensorDesc* output) {
+  return Require(!AnyNull(input, output) && SameShape(input, output));
+}
+inline OpStatus CheckSameFloats4D(const TensorDesc* input, const TensorDesc* output) {
+  return Require(CheckSameShape(input, output) == kSuccess && Is4D(input) && InSet(input->elem_type, kFloatTypes));
 }
 
 // Settings and extents stay within this bound, so that the product of two of them fits a signed 64-bit number.
@@ -101,6 +128,10 @@ using Shape = std::array<int64_t, 4>;
 
 inline Shape ShapeOf(const TensorDesc* tensor) {
   return {tensor->width(), tensor->height(), tensor->channels(), tensor->batch()};
+}
+
+inline Shape Resized(const TensorDesc* tensor, int64_t width, int64_t height) {
+  return {width, height, tensor->channels(), tensor->batch()};
 }
 
 // The end of a shape rule: refuses extents that are out of range, and else gives them and their number.

@@ -14,6 +14,12 @@ enum class Pool {
   kDynamic,  // the workers take the items in order as they get free
 };
 
+// What an operator adds to the size of its workspace when there are several threads. Callers count on these sizes;
+// the bytes themselves stay unused.
+inline uint64_t ThreadReserve(const OpContext& context, uint64_t bytes_per_thread) {
+  return context.thread_count > 1 ? context.thread_count * bytes_per_thread : 0;
+}
+
 void RunItems(const OpContext& context, Pool pool, int64_t items, void (*run)(void* body, int64_t item, int worker),
               void* body);
 

@@ -11,6 +11,7 @@
 
 #include "network/fmath/fmath.h"
 #include "network/kernels/lanes.h"
+#include "network/oplib/double_lanes.h"
 
 namespace oplib {
 namespace {
@@ -104,8 +105,13 @@ void vec_swap_scaled(uint64_t n, float* x, float* y, float a, float b) {
 }
 
 void vec_sigmoid(uint64_t n, const float* x, float* y, float alpha, float beta) {
-  for (uint64_t i = 0; i < n; ++i)
-    y[i] = static_cast<float>(alpha / (1 + std::exp(-double{x[i]})) + (beta == 0 ? 0 : beta * y[i]));
+  const auto sigmoid = [=](float64x2_t v, float64x2_t old) { return vdupq_n_f64(alpha) / (1.0 + Exp(-v)) + old; };
+  if (beta == 0)
+    Map(
+        n, y, [=]<class V>(V v) { return InDouble(sigmoid, v, All<V>(0)); }, x);
+  else
+    Map(
+        n, y, [=](auto v, auto old) { return InDouble(sigmoid, v, old * beta); }, x, y);
 }
 
 void vec_tanh(uint64_t n, const float* x, float* y, float alpha, float beta) {
@@ -149,11 +155,11 @@ float vec_sumsq(uint64_t n, const float* x) {
 }
 
 float vec_max(uint64_t n, const float* x) {
-  return std::accumulate(x, x + n, -FLT_MAX, [](float most, float v) { return std::max(most, v); });
+  return std::accumulate(x, x + n, -FLT_MAX, [](float most, float v) { return std::fmax(most, v); });
 }
 
 void vec_minmax(uint64_t n, const float* x, float* min, float* max) {
-  *min = std::accumulate(x, x + n, FLT_MAX, [](float least, float v) { return std::min(least, v); });
+  *min = std::accumulate(x, x + n, FLT_MAX, [](float least, float v) { return std::fmin(least, v); });
   *max = vec_max(n, x);
 }
 

@@ -57,6 +57,9 @@ struct Tensor : GuardedFloats {
   float& at(int64_t n, int64_t c, int64_t y, int64_t x) {
     return (*this)[((n * desc.channels() + c) * desc.height() + y) * desc.width() + x];
   }
+  float OrZero(int64_t n, int64_t c, int64_t y, int64_t x) {
+    return y >= 0 && y < desc.height() && x >= 0 && x < desc.width() ? at(n, c, y, x) : 0;
+  }
   std::vector<float> vector() { return {data(), data() + size()}; }
 
   TensorDesc desc;
