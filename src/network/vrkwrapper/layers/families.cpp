@@ -4,7 +4,7 @@ namespace qmt::vrkwrapper {
 
 std::vector<LayerRow> AllLayerRows() {
   const LayerRows families[] = {
-      ViewLayers(),
+      CorrelationLayers(), DetectionLayers(), RecurrentLayers(), RegionLayers(), ViewLayers(),
   };
   LayerRows rows;
   for (const LayerRows& family : families) rows.insert(rows.end(), family.begin(), family.end());

@@ -9,6 +9,10 @@ namespace qmt::vrkwrapper {
 
 using LayerRows = std::vector<LayerRow>;
 
+LayerRows CorrelationLayers();
+LayerRows DetectionLayers();
+LayerRows RecurrentLayers();
+LayerRows RegionLayers();
 LayerRows ViewLayers();
 
 }  // namespace qmt::vrkwrapper

@@ -42,6 +42,10 @@ struct LayerCase {
 using LayerCases = std::vector<LayerCase>;
 
 // Each in the file of its family.
+LayerCases CorrelationCases();
+LayerCases DetectionCases();
+LayerCases RecurrentCases();
+LayerCases RegionCases();
 LayerCases ViewCases();
 
 }  // namespace qmt::vrkwrapper

@@ -16,7 +16,7 @@ namespace {
 
 LayerCases AllCases() {
   const LayerCases families[] = {
-      ViewCases(),
+      CorrelationCases(), DetectionCases(), RecurrentCases(), RegionCases(), ViewCases(),
   };
   LayerCases all;
   for (const LayerCases& family : families) all.insert(all.end(), family.begin(), family.end());
