@@ -6,9 +6,13 @@
 
 namespace kvsdk {
 
-AlignerDeep::AlignerDeep(protector::ModelLoader& loader) {
+AlignerDeep::AlignerDeep(protector::ModelLoader& loader) : NetworkAligner("AlignerDeep") {
   static constexpr JsonField<AlignerDeep> kFields[] = {
-      {"crop_ratio", [](const Json& v, AlignerDeep& a) { return Convert(v, &a.crop_ratio_), true; }},
+      {"crop_ratio",
+       [](const Json& v, AlignerDeep& a) {
+         Convert(v, &a.crop_ratio_);
+         return true;
+       }},
       {"mean_pose", [](const Json& v, AlignerDeep& a) { return ReadPoints(v, a.mean_pose_); }},
       {"align_threshold", IfPresent<&AlignerDeep::align_threshold>},
       {"quality_threshold", IfPresent<&AlignerDeep::quality_threshold>},

@@ -46,7 +46,7 @@ struct AlignerOcclusion::Settings {
 };
 
 AlignerOcclusion::AlignerOcclusion(protector::ModelLoader& loader, int top_layer_switch)
-    : top_layer_switch_(top_layer_switch) {
+    : NetworkAligner("AlignerOcclusion"), top_layer_switch_(top_layer_switch) {
   const auto require = [](bool holds) {
     if (!holds) throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
   };
@@ -54,7 +54,7 @@ AlignerOcclusion::AlignerOcclusion(protector::ModelLoader& loader, int top_layer
   require(ReadSettings<InputSettings>(loader, "param", kInputFields, input_));
   require(align_from.empty() == align_to.empty());
   LoadAlignNetwork(loader);
-  require(input_.Serves(channels_));
+  require(input_.Serves(channels_, "input_channel==norm_mean.size()&&input_channel==norm_std.size()"));
   if (force_point_count > 0) points_count_ = force_point_count;
   total_count_ = points_count_;
   for (int box = HeadCount() + 1; has_roi && box < HeadCount() + 7; box += 2) {
@@ -162,7 +162,10 @@ void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces)
     face.score = 1;
     face.eye_scores[0] = face.eye_scores[1] = 1;
     face.mouth_score = 0;
-    if (!has_occlusion && face.occlusion.size() != size) face.occlusion.clear(), face.point_values.clear();
+    if (!has_occlusion && face.occlusion.size() != size) {
+      face.occlusion.clear();
+      face.point_values.clear();
+    }
   }
   if (has_score) {
     const FaceOutput scores = head(1);

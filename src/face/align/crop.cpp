@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 #include <numbers>
 #include <optional>
 
@@ -41,6 +42,20 @@ float SampleStdDev(float* values, int n) {
 
 void ConvertU8ToF32(const unsigned char* src, float* dst, int width, int height) {
   std::copy_n(src, std::max<ptrdiff_t>(ptrdiff_t{width} * height, 0), dst);
+}
+
+void CopyF32Plane(const float* src, float* dst, int width, int height) {
+  std::copy_n(src, std::max<ptrdiff_t>(ptrdiff_t{width} * height, 0), dst);
+}
+
+void ConvertU8ImageToNormalizedF32(const CImageRef<unsigned char>& src, CImageRef<float>& dst) {
+  const int width = src.Width(), height = src.Height();
+  if (width < 1 || height < 1) return;
+  base::Check(height <= dst.Height(), "r < height && r>=0");
+  base::Check(width == dst.Width() && (height == 1 || dst.Row(1) == dst.Row(0) + width),
+              "dst is packed and as wide as src");
+  for (int y = 0; y < height; ++y) ConvertU8ToF32(src.Row(y), dst.Row(y), width, 1);
+  SampleStdDev(dst.Row(0), width * height);
 }
 
 void ConvertC3U8ToPlanarF32(const uint8_t* src, float* dst, int a, int b) {
@@ -200,7 +215,9 @@ struct PixelTraits<imgbase::Pixel_RGBA_8888> {
 // A packed patch -> planes -> normalised.
 template <class T>
 void FillNetworkInput(const CImageRef<T>& patch, int channels, const InputSettings& input, float* destination) {
-  base::Assert(channels == 1 || channels == 3, "only 1 or 3 channels model input can be processed");
+  base::Assert(destination, "patch_data != nullptr");
+  base::Assert(channels == 1 || channels == 3,
+               "!\"fast_align_getZscore_deep only can process 1 or 3 channels model input!\"");
   const int width = patch.Width(), height = patch.Height();
   const ptrdiff_t n = ptrdiff_t{width} * height;
   const auto* bytes = reinterpret_cast<const uint8_t*>(patch.data);
@@ -230,7 +247,7 @@ void FillNetworkInput(const CImageRef<T>& patch, int channels, const InputSettin
   if (input.normalize == InputSettings::kStandard) {
     NormalizePlanesStandard(destination, channels, width, height);
   } else if (input.normalize == InputSettings::kStatic) {
-    base::Assert(input.Serves(channels), "input_c==norm_mean.size()&&input_c==norm_std.size()");
+    base::Assert(input.Serves(channels, "input_c==norm_mean.size()&&input_c==norm_std.size()"), "the lists fit");
     NormalizePlanesStatic(destination, channels, width, height, input.norm_mean, input.norm_std);
   } else if (input.normalize == InputSettings::kEachPlane) {
     for (int plane = 0; plane < channels; ++plane) SampleStdDev(destination + plane * n, static_cast<int>(n));
@@ -250,7 +267,9 @@ template <class T, class Cut>
 std::unique_ptr<float[]> FillBatch(size_t count, int width, int height, int channels, const InputSettings& input,
                                    Cut cut) {
   const size_t size = size_t(width) * height * channels;
-  auto batch = std::make_unique_for_overwrite<float[]>(count * size);
+  std::unique_ptr<float[]> batch(new (std::nothrow) float[count * size]);
+  if (!batch)
+    throw kvsdk::core::CV_Common_DEV_Exception("fast_align_getZscore_batch_deep new error", CV_E_OUT_OF_MEMORY);
   if (!count) return batch;
   imgbase::OwnedImage<T> patch(width, height);
   for (size_t i = 0; i < count; ++i) {

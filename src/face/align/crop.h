@@ -18,6 +18,9 @@
 // To mean 0 and sample deviation 1, in place; returns the divisor. n is at least 1.
 float SampleStdDev(float* values, int n);
 void ConvertU8ToF32(const unsigned char* src, float* dst, int width, int height);
+void CopyF32Plane(const float* src, float* dst, int width, int height);
+// Into the first rows of a packed image of the same width, at mean 0 and deviation 1. base::ImageError for another.
+void ConvertU8ImageToNormalizedF32(const imgbase::CImageRef<unsigned char>& src, imgbase::CImageRef<float>& dst);
 // a * b pixels of three bytes into three planes.
 void ConvertC3U8ToPlanarF32(const uint8_t* src, float* dst, int a, int b);
 void NormalizePlanesStandard(float* data, int planes, int a, int b);

@@ -7,6 +7,7 @@
 #include "base/numeric.h"
 #include "face/align/crop.h"
 #include "face/common/package.h"
+#include "face/common/refusal.h"
 #include "image/cimage/image.h"
 
 namespace kvsdk {
@@ -22,10 +23,6 @@ cv_rect_t MakeSquare(cv_rect_t rect) {
   if (w > h) extend(w - h, rect.top, rect.bottom);
   if (h > w) extend(h - w, rect.left, rect.right);
   return rect;
-}
-
-void Require(bool holds, const char* condition, int code) {
-  if (!holds) throw core::CV_Common_Exception(condition, code);
 }
 
 }  // namespace
@@ -45,10 +42,14 @@ void TransformPoints3(const float m[9], std::vector<Point3f>& points) {
 
 void NetworkAligner::LoadAlignNetwork(protector::ModelLoader& loader) {
   network_ = LoadNetwork(loader, "align");
-  Require(network_ != nullptr, "", CV_E_MODEL_FAILED);
+  if (!network_) throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
   const auto input = network_->GetInputDimension(0);
-  channels_ = input[1], height_ = input[2], width_ = input[3];
-  Require((channels_ == 1 || channels_ == 3) && height_ > 0 && width_ > 0, "", CV_E_MODEL_FAILED);
+  channels_ = input[1];
+  height_ = input[2];
+  width_ = input[3];
+  Require(channels_ == 1 || channels_ == 3,
+          "!\"fast_align_getZscore_deep only can process 1 or 3 channels model input!\"");
+  Require(height_ > 0 && width_ > 0, "input_h > 0 && input_w > 0");
   points_count_ = network_->GetOutputDimension(0)[1] / 2;
 }
 
@@ -56,9 +57,10 @@ void NetworkAligner::LoadAlignNetwork(protector::ModelLoader& loader) {
 template <class Crop>
 void NetworkAligner::Run(const cv_image_t* image, int count, landmarks_result** results, Transforms transforms,
                          Crop crop) {
+  const auto [code, condition] = RefusalOf(name_, image);
+  Require(code == CV_OK, condition.c_str(), code);
   std::unique_ptr<float[]> input;
-  const int code = VisitImage(image, [&](const auto& view) { input = crop(view, transforms.data()); });
-  Require(code == CV_OK, "the aligner cannot read this image", code);
+  VisitImage(image, [&](const auto& view) { input = crop(view, transforms.data()); });
   if (count == 0) return;
   Decode(input.get(), count, results);
   MapResultsToImage(transforms, results);

@@ -25,6 +25,8 @@ class NetworkAligner : public AlignerBase {
  protected:
   using Transforms = std::vector<imgbase::CropTransformPair>;
 
+  explicit NetworkAligner(const char* name) : name_(name) {}
+
   // Takes the network "align" out of the package. Throws CV_Common_Exception -8 when it does not serve.
   void LoadAlignNetwork(protector::ModelLoader& loader);
 
@@ -47,6 +49,8 @@ class NetworkAligner : public AlignerBase {
 
   template <class Crop>
   void Run(const cv_image_t* image, int count, landmarks_result** results, Transforms transforms, Crop crop);
+
+  const char* const name_;  // in the text of a refusal
 };
 
 // Carries points through a 3 x 3 matrix, z untouched.

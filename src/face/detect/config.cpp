@@ -122,6 +122,7 @@ bool ParseVostrelParameters(const std::string&, std::istream& in, void* context)
 
   ReadFields(top, kFields, params);
   ReadFields(top["rpn"], kRpnFields, params);
+  if (!top["all_in_one"].IsNull()) IfPresent<&P::all_in_one_oj1>(top["all_in_one_oj1"], params);
   if (params.with_keypoint) {
     params.kp_nums = 2;
     IfPresent<&P::kp_nums>(top["kp_nums"], params);

@@ -46,6 +46,7 @@ struct VostrelParameters {
   std::vector<std::vector<std::vector<float>>> anchors;  // level, anchor, box at the first cell
   bool multi_anchors = false;
   bool all_in_one = false;
+  bool all_in_one_oj1 = false;  // picks a decoder of other devices; changes nothing on the CPU
   std::string pod_name;
 
   // Proposals.

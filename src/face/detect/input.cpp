@@ -6,6 +6,7 @@
 #include <cstring>
 #include <new>
 #include <string_view>
+#include <utility>
 
 #include "base/errors.h"
 #include "base/numeric.h"
@@ -37,7 +38,13 @@ constexpr struct {
     {"fix_width_height", kEntry, [](const Sides&) { return 1.0f; }},
 };
 
-// Copies the rows of a picture into the upper left corner of a canvas of the same format.
+void Draw(const cv_image_t& image, bool nearest, cv_image_t* drawn) {
+  const int code =
+      nearest ? ResizeNearest(&image, drawn) : cv_common_image_resize(&image, drawn, CV_IMAGE_RESIZE_BILINEAR);
+  RequireOk(code, "the image is resized");
+}
+
+// Copies luma and chroma of an NV21 picture into the upper left corner of a canvas.
 void CopyToCorner(const cv_image_t& image, cv_image_t* canvas) {
   const auto copy = [&](int64_t from_row, int64_t to_row, int rows) {
     for (int y = 0; y < rows; ++y)
@@ -45,7 +52,7 @@ void CopyToCorner(const cv_image_t& image, cv_image_t* canvas) {
                   cv_image_get_data(&image, 0) + (from_row + y) * image.stride, image.stride);
   };
   copy(0, 0, image.height);
-  if (image.pixel_format == CV_PIX_FMT_NV21) copy(image.height, canvas->height, image.height / 2);
+  copy(image.height, canvas->height, image.height / 2);
 }
 
 }  // namespace
@@ -55,14 +62,16 @@ void RequireOk(int code, const char* condition, base::Place at) {
   base::Check(code == CV_OK, condition, at);
 }
 
-ImagePtr NewImage(int width, int height, uint32_t format) {
+ImagePtr NewImage(int width, int height, uint32_t format, ImagePtr spare) {
+  if (spare && spare->width == width && spare->height == height && spare->pixel_format == format) return spare;
+  spare.reset();
   cv_image_t* image = nullptr;
   RequireOk(cv_image_allocate(width, height, static_cast<cv_pixel_format>(format), &image), "the image is allocated");
   return ImagePtr(image);
 }
 
-ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format) {
-  ImagePtr converted = NewImage(image.width, image.height, format);
+ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format, ImagePtr spare) {
+  ImagePtr converted = NewImage(image.width, image.height, format, std::move(spare));
   RequireOk(cv_common_color_convert(&image, converted.get()), "the image is converted");
   return converted;
 }
@@ -99,14 +108,20 @@ ResizePlan PlanResize(const std::string& policy, int width, int height, const st
   __builtin_unreachable();
 }
 
-ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool nearest) {
-  ImagePtr drawn = NewImage(plan.width, plan.height, image.pixel_format);
-  const int code = nearest ? ResizeNearest(&image, drawn.get())
-                           : cv_common_image_resize(&image, drawn.get(), CV_IMAGE_RESIZE_BILINEAR);
-  RequireOk(code, "the image is resized");
-  if (plan.width == plan.canvas_width && plan.height == plan.canvas_height) return drawn;
-  ImagePtr canvas = NewImage(plan.canvas_width, plan.canvas_height, image.pixel_format);
-  CopyToCorner(*drawn, canvas.get());
+ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool nearest, ImagePtr spare) {
+  ImagePtr canvas = NewImage(plan.canvas_width, plan.canvas_height, image.pixel_format, std::move(spare));
+  const bool covered = plan.width == plan.canvas_width && plan.height == plan.canvas_height;
+  if (!covered) std::fill(cv_image_get_data(canvas.get(), 0), cv_image_get_data(canvas.get(), 1), 0);
+  if (covered || image.pixel_format != CV_PIX_FMT_NV21) {
+    cv_image_t corner = *canvas;
+    corner.width = plan.width;
+    corner.height = plan.height;
+    Draw(image, nearest, &corner);
+  } else {  // a view of the corner would have its chroma under the drawn luma
+    const ImagePtr drawn = NewImage(plan.width, plan.height, image.pixel_format);
+    Draw(image, nearest, drawn.get());
+    CopyToCorner(*drawn, canvas.get());
+  }
   return canvas;
 }
 
@@ -131,9 +146,9 @@ int ResizeNearest(const cv_image_t* source, cv_image_t* target) {
   };
   const std::vector<int> columns = nearest(source->width, target->width),
                          rows = nearest(source->height, target->height);
-  uint8_t* to = cv_image_get_data(target, 0);
-  for (int row : rows) {
-    const uint8_t* from = cv_image_get_data(source, 0) + row * RowStride(*source);
+  for (int y = 0; y < target->height; ++y) {
+    const uint8_t* from = cv_image_get_data(source, 0) + rows[y] * RowStride(*source);
+    uint8_t* to = cv_image_get_data(target, 0) + y * RowStride(*target);
     for (int column : columns) to = std::copy_n(from + column * size, size, to);
   }
   return CV_OK;
@@ -189,13 +204,16 @@ void CheckInputFormat(const VostrelParameters& params) {
     throw core::CV_Common_Exception("unexpected pixel format", -4);
 }
 
-protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params) {
+protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params, protector::ShadowBlob spare) {
   const float scale = params.image_scale_factor == 0 ? 1 : params.image_scale_factor;
   const int divisor = std::max(params.size_divisor, 1);
   const bool gray = image.pixel_format == CV_PIX_FMT_GRAY8, bgr = image.pixel_format == CV_PIX_FMT_BGR888;
   const auto filled_up = [&](int size) { return base::Saturate<int>(base::RoundUp<int64_t>(size, divisor)); };
-  protector::ShadowBlob blob({1, gray ? 1 : 3, filled_up(image.height), filled_up(image.width)},
-                             params.is_int8 ? sdk_cv::ELEMENT_TYPE_UINT8 : sdk_cv::ELEMENT_TYPE_FLOAT);
+  const protector::ShadowBlob::shape_t shape = {1, gray ? 1 : 3, filled_up(image.height), filled_up(image.width)};
+  const auto type = params.is_int8 ? sdk_cv::ELEMENT_TYPE_UINT8 : sdk_cv::ELEMENT_TYPE_FLOAT;
+  // What is filled up has to be 0, as in a new blob.
+  const bool reuse = spare.data && spare.shape == shape && spare.element_type == type && divisor == 1;
+  const protector::ShadowBlob blob = reuse ? std::move(spare) : protector::ShadowBlob(shape, type);
   const bool together = bgr && params.input_tensor_type == 1;
   if (params.is_int8)
     FillChannels<uint8_t>(image, params, scale, together, blob);

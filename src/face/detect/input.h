@@ -13,8 +13,9 @@ namespace kvsdk::detection {
 // What an image operation refuses ends the work on this image: base::ImageError. A lack of memory ends the call.
 void RequireOk(int code, const char* condition, base::Place at = base::Place::Here());
 
-ImagePtr NewImage(int width, int height, uint32_t format);
-ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format);  // packed rows
+// Here and below, a `spare` from the call before becomes the result when it has the right size and format.
+ImagePtr NewImage(int width, int height, uint32_t format, ImagePtr spare = {});          // keeps the pixels of a spare
+ImagePtr ConvertedImage(const cv_image_t& image, uint32_t format, ImagePtr spare = {});  // packed rows
 
 // Whether the stages can read a GRAY8, BGR888 or NV21 image where it is: in this format and with packed rows.
 bool IsReady(const cv_image_t& image, uint32_t format);
@@ -29,7 +30,7 @@ struct ResizePlan {
 // with code -4 for an entry that gives no size.
 ResizePlan PlanResize(const std::string& policy, int width, int height, const std::vector<int>& entry, bool even);
 
-ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool nearest);
+ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool nearest, ImagePtr spare = {});
 
 // Takes the nearest pixels, halves upwards. The images have one format: GRAY8, BGR888 or BGRA8888. Returns 0, or -4
 // with a message on standard error.
@@ -41,6 +42,7 @@ void CheckInputFormat(const VostrelParameters& params);
 
 // The picture as network input: its channels in their order in memory, (value * image_scale_factor - mean) / std or
 // bytes, filled up with zeros to multiples of `size_divisor`.
-protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params);
+protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params,
+                               protector::ShadowBlob spare = {});
 
 }  // namespace kvsdk::detection

@@ -6,38 +6,95 @@
 #include "base/errors.h"
 #include "base/numeric.h"
 #include "face/common/outputs.h"
-#include "face/detect/vostrel.h"
 
 namespace kvsdk::detection {
 namespace {
+
+using Blobs = std::vector<protector::ShadowBlob>;
 
 // Among the values of a proposal keypoints start here, however many classes there are.
 constexpr int kFirstKeypoint = 8;
 
 // Boxes and scores.
-void CheckTwoOutputs(const std::vector<protector::ShadowBlob>& outputs) {
+void CheckTwoOutputs(const Blobs& outputs) {
   if (outputs.size() < 2) throw core::CV_Common_Exception("a second-stage network has too few outputs", -4);
 }
 
 // In pixels of the image, both edges limited to it.
-Box InImage(const Box& box, const SecondStage& stage) {
+Box InImage(const Box& box, const VostrelModel& model, const SecondStage& stage) {
   const auto low = [&](float edge) { return edge / stage.per_image > 0 ? edge / stage.per_image : 0; };
-  const auto high = [&](float edge, float end) { return edge / stage.per_image < end ? edge / stage.per_image : end; };
-  return {low(box.left), low(box.top), high(box.right, stage.image_width), high(box.bottom, stage.image_height)};
+  const auto high = [&](float edge, int size) {
+    const auto end = static_cast<float>(size);
+    return edge / stage.per_image < end ? edge / stage.per_image : end;
+  };
+  return {low(box.left), low(box.top), high(box.right, model.image_width), high(box.bottom, model.image_height)};
 }
 
 // Offsets from the centre of a box, in widths and heights of it.
-std::vector<float> Keypoints(const Box& box, const float* values, const VostrelParameters& params,
-                             const SecondStage& stage) {
-  std::vector<float> points(2 * params.kp_nums);
+std::vector<float> Keypoints(const Box& box, const float* values, const VostrelModel& model, const SecondStage& stage) {
+  std::vector<float> points(2 * model.params.kp_nums);
   for (size_t j = 0; j < points.size(); ++j) {
     const bool x = j % 2 == 0;
     const float low = x ? box.left : box.top, size = (x ? box.right : box.bottom) - low + 1;
     const float centre = static_cast<float>(low + 0.5 * (size - 1));
-    const float value = std::fma(size, values[j] * params.detection_stds[j % 4], centre) / stage.per_image;
-    points[j] = std::clamp(value, 0.0f, x ? stage.image_width : stage.image_height);
+    const float value = std::fma(size, values[j] * model.params.detection_stds[j % 4], centre) / stage.per_image;
+    points[j] = std::clamp(value, 0.0f, static_cast<float>(x ? model.image_width : model.image_height));
   }
   return points;
+}
+
+// The proposal with its box moved by the four deltas of a class.
+DetectionRecord Moved(DetectionRecord face, const float* deltas, const VostrelModel& model, const SecondStage& stage) {
+  float scaled[4];
+  for (int k = 0; k < 4; ++k) scaled[k] = deltas[k] * model.params.detection_stds[k];
+  static_cast<Box&>(face) = InImage(DecodeDelta(face, scaled), model, stage);
+  return face;
+}
+
+// A face for each class of each proposal that reaches the threshold. The background is the last class.
+std::vector<DetectionRecord> FacesOfEveryClass(const VostrelModel& model, const std::vector<DetectionRecord>& proposals,
+                                               const Blobs& outputs, const SecondStage& stage) {
+  const int count = static_cast<int>(proposals.size()), classes = outputs[1].shape[1] - 1;
+  if (classes < 1) return {};
+  const size_t point_values = model.params.with_keypoint ? size_t{2} * std::max(model.params.kp_nums, 0) : 0;
+  const FaceOutput scores(outputs[1], count, classes + 1);
+  const FaceOutput deltas(outputs[0], count,
+                          std::max(size_t{4} * classes, point_values ? kFirstKeypoint + point_values * classes : 0));
+  std::vector<DetectionRecord> faces;
+  for (int i = 0; i < count; ++i)
+    for (int c = 0; c < classes; ++c) {
+      if (!(scores[i][c] >= stage.threshold)) continue;
+      DetectionRecord& face = faces.emplace_back(Moved(proposals[i], &deltas[i][4 * c], model, stage));
+      face.score = scores[i][c];
+      face.label = c + 1;
+      face.orientation = c + 2;
+      if (point_values)
+        face.keypoints = Keypoints(proposals[i], &deltas[i][kFirstKeypoint + point_values * c], model, stage);
+    }
+  return faces;
+}
+
+// Gives each proposal its best class, and returns those that reach the threshold. The background is the first class.
+std::vector<DetectionRecord> FacesOfBestClass(const VostrelModel& model, std::vector<DetectionRecord>& proposals,
+                                              const Blobs& outputs, const SecondStage& stage) {
+  const int count = static_cast<int>(proposals.size()), classes = outputs[1].shape[1];
+  const FaceOutput scores(outputs[1], count, classes), deltas(outputs[0], count, classes > 1 ? size_t{4} * classes : 0);
+  std::vector<DetectionRecord> faces;
+  for (int i = 0; i < count; ++i) {
+    DetectionRecord& face = proposals[i];
+    face.score = -1;
+    face.label = -1;
+    for (int c = 1; c < classes; ++c) {
+      if (!(scores[i][c] > face.score)) continue;
+      face.score = scores[i][c];
+      face.label = c;
+    }
+    face.orientation = face.label - 1;
+    if (face.label < 0) continue;
+    face = Moved(face, &deltas[i][4 * face.label], model, stage);
+    if (face.score >= stage.threshold) faces.push_back(face);
+  }
+  return faces;
 }
 
 // A part of an image, right and bottom exclusive, in place. Of a 4:2:0 image it is the gray one.
@@ -64,12 +121,12 @@ void SortByScore(std::vector<DetectionRecord>* records) {
 
 }  // namespace
 
-std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const std::vector<DetectionRecord>& proposals,
+std::vector<DetectionRecord> RunDetNet(const VostrelModel& model, std::vector<DetectionRecord>& proposals,
                                        const SecondStage& stage) {
   if (proposals.empty()) return {};
-  std::vector<protector::ShadowBlob> inputs;
-  for (const std::string& name : params.shared_rpn_layer) {
-    inputs.push_back(stage.rpn_net.GetBlobByName(name, stage.native));
+  Blobs inputs;
+  for (const std::string& name : model.params.shared_rpn_layer) {
+    inputs.push_back(model.rpn_net->GetBlobByName(name, stage.native));
     inputs.back().reshape_mode = protector::BLOB_RESHAPE_INPUT;
   }
   std::vector<float> regions;  // the image of the batch, then the box
@@ -78,55 +135,24 @@ std::vector<DetectionRecord> RunDetNet(const VostrelParameters& params, const st
                                    box.bottom * stage.to_input});
   const int count = static_cast<int>(proposals.size());
   inputs.emplace_back(regions.data(), count, 5, 1, 1);
-  const std::vector<protector::ShadowBlob> outputs = stage.det_net.Run(inputs, stage.native);
+  const Blobs outputs = model.det_net->Run(inputs, stage.native);
   if (outputs.empty()) return {};
   CheckTwoOutputs(outputs);
 
-  // The background is the last class where every class counts, else the first.
-  const int classes = outputs[1].shape[1];
-  const int first = stage.every_class ? 0 : 1, end = stage.every_class ? classes - 1 : classes;
-  const bool keypoints = stage.every_class && params.with_keypoint && params.kp_nums > 0;
-  if (first >= end) return {};
-  const FaceOutput scores(outputs[1], count, classes);
-  const FaceOutput deltas(
-      outputs[0], count,
-      std::max(int64_t{4} * end, keypoints ? kFirstKeypoint + int64_t{2} * params.kp_nums * end : 0));
-
-  std::vector<DetectionRecord> faces;
-  for (int i = 0; i < count; ++i) {
-    const auto add = [&](int c) {
-      float scaled[4];
-      for (int k = 0; k < 4; ++k) scaled[k] = deltas[i][4 * c + k] * params.detection_stds[k];
-      DetectionRecord face = proposals[i];
-      static_cast<Box&>(face) = InImage(DecodeDelta(proposals[i], scaled), stage);
-      face.score = scores[i][c];
-      face.label = c - first + 1;
-      face.orientation = stage.every_class ? face.label + 1 : face.label - 1;
-      if (keypoints)
-        face.keypoints =
-            Keypoints(proposals[i], &deltas[i][kFirstKeypoint + size_t{2} * params.kp_nums * c], params, stage);
-      faces.push_back(std::move(face));
-    };
-    float best_score = -1;
-    int best = -1;
-    for (int c = first; c < end; ++c) {
-      if (stage.every_class && scores[i][c] >= stage.threshold) add(c);
-      if (scores[i][c] > best_score) best_score = scores[i][best = c];
-    }
-    if (!stage.every_class && best >= 0 && best_score >= stage.threshold) add(best);
-  }
+  std::vector<DetectionRecord> faces = stage.every_class ? FacesOfEveryClass(model, proposals, outputs, stage)
+                                                         : FacesOfBestClass(model, proposals, outputs, stage);
   SortByScore(&faces);
   return Pick(faces,
-              NmsSuppressRecords(faces, stage.every_class ? Measure::kUnion : Measure::kSmaller, params.det_nms));
+              NmsSuppressRecords(faces, stage.every_class ? Measure::kUnion : Measure::kSmaller, model.params.det_nms));
 }
 
-std::vector<DetectionRecord> VostrelCore::RefineProposals(const std::vector<DetectionRecord>& proposals, float factor) {
+std::vector<DetectionRecord> VostrelCore::RefineProposals(std::vector<DetectionRecord> proposals, float factor) {
   const bool every_class = params.velquorn2;  // then the proposals come in pixels of the network input
-  std::vector<DetectionRecord> faces =
-      RunDetNet(params, proposals,
-                {*rpn_net, *det_net, every_class ? 1 : factor, every_class ? factor : 1,
-                 static_cast<float>(image_width), static_cast<float>(image_height),
-                 params.Choose(params.det_thres, params.det_thres_low, params.det_thres_low2), every_class});
+  const SecondStage stage = {.threshold = params.Choose(params.det_thres, params.det_thres_low, params.det_thres_low2),
+                             .to_input = every_class ? 1 : factor,
+                             .per_image = every_class ? factor : 1,
+                             .every_class = every_class};
+  std::vector<DetectionRecord> faces = RunDetNet(*this, proposals, stage);
   if (params.det_external_nms == -1) return faces;
   std::vector<DetectionRecord> unlabelled = faces;  // now all classes suppress each other
   for (DetectionRecord& face : unlabelled) face.label = -1;
@@ -134,12 +160,10 @@ std::vector<DetectionRecord> VostrelCore::RefineProposals(const std::vector<Dete
                                         params.det_external_nms));
 }
 
-std::vector<DetectionRecord> VostrelCore::RunSecondStage(const std::vector<DetectionRecord>& proposals, float factor) {
+std::vector<DetectionRecord> VostrelCore::RunSecondStage(std::vector<DetectionRecord>& proposals, float factor) {
   if (proposals.empty()) return {};
   if (!det_net) throw core::CV_Common_Exception("\"faster_rcnn\" without \"det\"", -4);
-  return RunDetNet(params, proposals,
-                   {*rpn_net, *det_net, 1, factor, static_cast<float>(image_width), static_cast<float>(image_height),
-                    params.det_thres});
+  return RunDetNet(*this, proposals, {.threshold = params.det_thres, .per_image = factor});
 }
 
 std::vector<DetectionRecord> VostrelCore::RcnnDetect(const std::vector<DetectionRecord>& proposals,
@@ -157,7 +181,7 @@ std::vector<DetectionRecord> VostrelCore::RcnnDetect(const std::vector<Detection
   if (image.pixel_format != CV_PIX_FMT_BGR888) converted = ConvertedImage(image, CV_PIX_FMT_BGR888);
   const cv_image_t& colour = converted ? *converted : image;
   const int side = stage2->input_size, count = static_cast<int>(faces.size());
-  std::vector<protector::ShadowBlob> inputs{protector::ShadowBlob({count, 3, side, side})};
+  Blobs inputs{protector::ShadowBlob({count, 3, side, side})};
   float* input = reinterpret_cast<float*>(inputs[0].data.get());
   const ImagePtr patch = NewImage(side, side, CV_PIX_FMT_BGR888);
   for (const DetectionRecord& face : faces) {
@@ -166,7 +190,7 @@ std::vector<DetectionRecord> VostrelCore::RcnnDetect(const std::vector<Detection
     for (int c = 0; c < 3; ++c)
       for (int i = 0; i < side * side; ++i) *input++ = pixel[3 * i + c] - stage2->image_means[c];
   }
-  const std::vector<protector::ShadowBlob> outputs = stage2->net->Run(inputs, false);
+  const Blobs outputs = stage2->net->Run(inputs, false);
   if (outputs.empty()) return {};
   CheckTwoOutputs(outputs);
 
@@ -217,8 +241,8 @@ std::vector<DetectionRecord> VostrelCore::Filter(const std::vector<DetectionReco
   }
   if (doubtful.empty()) return certain;
 
-  std::vector<protector::ShadowBlob> inputs{{input.data(), static_cast<int>(doubtful.size()), 1, kSide, kSide}};
-  const std::vector<protector::ShadowBlob> outputs = filter_net->Run(inputs, false);
+  Blobs inputs{{input.data(), static_cast<int>(doubtful.size()), 1, kSide, kSide}};
+  const Blobs outputs = filter_net->Run(inputs, false);
   if (outputs.empty()) return certain;
   const float* values = Floats(outputs[0], 2 * doubtful.size());
   const float threshold = params.Choose(params.filter_thres, params.filter_thres_low, params.filter_thres_low2);

@@ -135,8 +135,10 @@ std::vector<DetectionRecord> VostrelCore::RunStages(const cv_image_t& working, c
   std::vector<protector::ShadowBlob> inputs{FillBlob(picture, params)};
   const std::vector<protector::ShadowBlob> outputs = rpn_net->Run(inputs, false);
   const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
-  if (params.pod_name == "faster_rcnn")
-    return RunSecondStage(DecodeFasterRCNN(params, outputs, width, height), plan.factor);
+  if (params.pod_name == "faster_rcnn") {
+    std::vector<DetectionRecord> proposals = DecodeFasterRCNN(params, outputs, width, height);
+    return RunSecondStage(proposals, plan.factor);
+  }
   if (!params.pod_name.empty()) return {};
 
   const BoxSizes sizes{static_cast<float>(working.width), static_cast<float>(working.height),

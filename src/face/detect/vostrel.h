@@ -43,8 +43,8 @@ struct VostrelCore : VostrelModel {
   std::unique_ptr<VostrelStage2Parameters> stage2;  // null without its network
 
   // The stages behind the proposals. `factor` is the number of network pixels per image pixel.
-  std::vector<DetectionRecord> RefineProposals(const std::vector<DetectionRecord>& proposals, float factor);
-  std::vector<DetectionRecord> RunSecondStage(const std::vector<DetectionRecord>& proposals, float factor);
+  std::vector<DetectionRecord> RefineProposals(std::vector<DetectionRecord> proposals, float factor);
+  std::vector<DetectionRecord> RunSecondStage(std::vector<DetectionRecord>& proposals, float factor);  // rewrites them
   std::vector<DetectionRecord> RcnnDetect(const std::vector<DetectionRecord>& proposals, const cv_image_t& image);
   std::vector<DetectionRecord> Filter(const std::vector<DetectionRecord>& records, const cv_image_t& image);
 

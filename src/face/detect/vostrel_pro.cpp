@@ -3,6 +3,7 @@
 #include <cmath>
 #include <fstream>
 #include <limits>
+#include <utility>
 
 #include "base/errors.h"
 #include "face/detect/proposals.h"
@@ -47,12 +48,15 @@ std::vector<DetectionRecord> DetectorVostrelProTemp::FindFaces(const cv_image_t&
     throw core::CV_Common_Exception("conf_.num_rpn_output == 1 && !conf_.OnlyRunRPN", -4);
   image_width = image.width;
   image_height = image.height;
-  ImagePtr copy;
-  if (!IsReady(image, CV_PIX_FMT_BGR888)) copy = ConvertedImage(image, CV_PIX_FMT_BGR888);
-  const cv_image_t& working = copy ? *copy : image;
+  const bool ready = IsReady(image, CV_PIX_FMT_BGR888);
+  if (!ready) converted_image_cache_ = ConvertedImage(image, CV_PIX_FMT_BGR888, std::move(converted_image_cache_));
+  const cv_image_t& working = ready ? image : *converted_image_cache_;
   for (const std::vector<int>& entry : params.scale) {
     const ResizePlan plan = PlanResize(params.resize_type, image.width, image.height, entry, /*even=*/false);
-    std::vector<protector::ShadowBlob> inputs{FillBlob(*DrawForNetwork(working, plan, false), params)};
+    const bool resize = params.resize_type != "none";
+    if (resize) resized_image_cache_ = DrawForNetwork(working, plan, false, std::move(resized_image_cache_));
+    input_blob_cache_ = FillBlob(resize ? *resized_image_cache_ : working, params, std::move(input_blob_cache_));
+    std::vector<protector::ShadowBlob> inputs{input_blob_cache_};
     const Outputs outputs = rpn_net->Run(inputs, true);
     const BoxSizes sizes{static_cast<float>(image.width), static_cast<float>(image.height),
                          static_cast<float>(plan.width), static_cast<float>(plan.height)};
@@ -62,9 +66,8 @@ std::vector<DetectionRecord> DetectorVostrelProTemp::FindFaces(const cv_image_t&
     } else {
       // Only a score above the threshold will do.
       const float above = std::nextafter(params.det_thres, std::numeric_limits<float>::infinity());
-      faces = RunDetNet(params, ProProposals(params, outputs, sizes),
-                        {*rpn_net, *det_net, plan.factor, 1, sizes.image_width, sizes.image_height, above,
-                         /*every_class=*/false, /*native=*/true});
+      std::vector<DetectionRecord> proposals = ProProposals(params, outputs, sizes);
+      faces = RunDetNet(*this, proposals, {.threshold = above, .to_input = plan.factor, .native = true});
     }
     if (!faces.empty()) return faces;
   }

@@ -27,6 +27,10 @@ class DetectorVostrelProTemp : public DetectorBaseProTemp<cv_detection_result_t>
 
  private:
   std::vector<DetectionRecord> FindFaces(const cv_image_t& image);
+
+  // Kept from call to call: images of one size take no new memory.
+  ImagePtr converted_image_cache_, resized_image_cache_;
+  protector::ShadowBlob input_blob_cache_;
 };
 
 // For debugging: the elements of a matrix without gaps. Nothing happens when the file cannot be written.

@@ -5,7 +5,6 @@
 
 #include "face/common/outputs.h"
 #include "face/common/package.h"
-#include "image/cimage/image.h"
 
 namespace kvsdk {
 
@@ -46,10 +45,16 @@ int cv_common_alignment_landmark_iris_create(protector::ModelLoader* loader, kvs
   return kvsdk::CreateFromPackage<kvsdk::AlignmentLandmarkIris>(loader, stage);
 }
 
+int cv_common_alignment_landmark_iris_set_flag(kvsdk::AlignmentLandmarkBase* stage, unsigned value) {
+  if (!stage) return CV_E_INVALID_HANDLE;
+  stage->input_flag = value;
+  return CV_OK;
+}
+
 int cv_common_alignment_iris_align(kvsdk::AlignmentLandmarkBase* stage, const cv_image_t* image,
                                    const cv_extra_landmarks_t* landmarks, int key, cv_landmark_result_t* result) {
   if (!stage) return CV_E_INVALID_HANDLE;
   if (!landmarks || !landmarks->points || landmarks->count < 106 || !result) return CV_E_INVALID_ARGUMENT;
-  if (const int code = VisitImage(image, [](const auto&) {})) return code;
+  if (const int code = stage->CheckImage(image)) return code;
   return stage->Align(image, landmarks, key, result) && result->count ? CV_OK : CV_E_OPERATION_FAILED;
 }

@@ -22,5 +22,6 @@ class AlignmentLandmarkIris final : public AlignmentLandmarkBase {
 // The stage as flat functions. A missing stage gives -2, any other missing argument and fewer than 106 points -1, a
 // refused image its code, and a failure of the stage -4. The result goes back through ReleaseLandmarks.
 int cv_common_alignment_landmark_iris_create(protector::ModelLoader* loader, kvsdk::AlignmentLandmarkBase** stage);
+int cv_common_alignment_landmark_iris_set_flag(kvsdk::AlignmentLandmarkBase* stage, unsigned value);
 int cv_common_alignment_iris_align(kvsdk::AlignmentLandmarkBase* stage, const cv_image_t* image,
                                    const cv_extra_landmarks_t* landmarks, int key, cv_landmark_result_t* result);

@@ -21,7 +21,9 @@ bool AlignmentLandmarkBase::LoadNetwork(protector::ModelLoader& package, const c
   }
   shape_ = network_->GetInputDimension(0);
   const int items = shape_[0], channels = shape_[1], height = shape_[2], width = shape_[3];
-  return items > 0 && (channels == 1 || channels == 3) && height > 0 && width > 0;
+  return Holds(channels == 1 || channels == 3,
+               "!\"WarpPerspective_Align only can process 1 or 3 channels model input!\"") &&
+         items > 0 && height > 0 && width > 0;
 }
 
 bool AlignmentLandmarkBase::Init(protector::ModelLoader& package) {
@@ -34,7 +36,7 @@ bool AlignmentLandmarkBase::Init(protector::ModelLoader& package) {
   ReadSettings<AlignmentLandmarkBase>(package, "param", kFields, *this);
   ReadSettings<InputSettings>(package, "param", kInputFields, input_);
   const int channels = shape_[1];
-  if (!input_.Serves(channels)) return false;
+  if (!input_.Serves(channels, "model_channels_==norm_mean.size()&&model_channels_==norm_std.size()")) return false;
   if (!is_int8 && !is_int16) return true;
   input_ = {InputSettings::kBilinear, InputSettings::kNone, {}, {}};
   return channels == 1;
@@ -94,11 +96,11 @@ AlignmentLandmarkBase::Blobs AlignmentLandmarkBase::WarpNormalizeRun(const cv_im
                                                                      std::vector<float>* mask) const try {
   const int items = shape_[0], channels = shape_[1], height = shape_[2], width = shape_[3];
   const size_t size = size_t(channels) * height * width;
+  if (CheckImage(image)) return {};
   std::vector<float> input(items * size);
-  const int code = VisitImage(image, [&](const auto& view) {
+  VisitImage(image, [&](const auto& view) {
     WarpPerspective_Align(view, crops, width, height, channels, input_, input.data());
   });
-  if (code) return {};
 
   Blobs inputs;
   if (is_int8 || is_int16) {

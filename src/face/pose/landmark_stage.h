@@ -11,6 +11,7 @@
 #include "cv_face.h"
 #include "face/align/input_settings.h"
 #include "face/common/landmarks.h"
+#include "face/common/refusal.h"
 #include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
@@ -33,6 +34,11 @@ class AlignmentLandmarkBase {
   // stand still; below 0 it never does. False, with the record as it was, when the face or the image cannot be worked
   // on or the network fails.
   bool Align(const cv_image_t* image, const cv_extra_landmarks_t* face, int key, cv_landmark_result_t* result);
+
+  // 0 for an image that the stages can work on, else its code after a line in the log.
+  static int CheckImage(const cv_image_t* image) { return kvsdk::CheckImage("AlignmentLandmarkBase", image); }
+
+  uint32_t input_flag = 0;  // the caller's word; no stage acts on it
 
  protected:
   using Points = std::vector<imgbase::Point_<float>>;

@@ -187,7 +187,7 @@ int cv_common_alignment_get_mask_affine_mat(kvsdk::AlignmentLandmarkMouthMask* s
   if (!landmarks || !landmarks->points || (landmarks->count != 106 && landmarks->count != 282) || !map ||
       !image_to_crop || !crop_to_image)
     return CV_E_INVALID_ARGUMENT;
-  if (const int code = VisitImage(image, [](const auto&) {})) return code;
+  if (const int code = stage->CheckImage(image)) return code;
   const bool found = stage->GetMaskAffineMat(image, landmarks, key, map, image_to_crop, crop_to_image);
   return found ? CV_OK : CV_E_OPERATION_FAILED;
 }

@@ -7,6 +7,7 @@
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
+#include "face/common/refusal.h"
 #include "face/common/turned_box.h"
 #include "image/cimage/image.h"
 
@@ -18,28 +19,24 @@ PatchNetwork::PatchNetwork(protector::ModelLoader& package, const char* name) : 
   if (!network_) throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
   const auto shape = network_->GetInputDimension(0);
   const int channels = shape[1], height = shape[2], width = shape[3];
-  if ((channels != 1 && channels != 3) || width != height || width < 1)
-    throw core::CV_Common_Exception("input_w == input_h", CV_E_MODEL_FAILED);
+  Require(channels == 1 || channels == 3,
+          "!\"fast_align_getZscore_rarc_deep only can process 1 or 3 channels model input!\"");
+  Require(width == height && width > 0, "input_w == input_h");
 }
 
-int PatchNetwork::Run(const cv_image_t* image, const std::vector<cv_rect_t>& rects, const std::vector<float>& degrees,
-                      float ratio, size_t output_count, Crops* crops, Blobs* outputs) const {
+PatchNetwork::Blobs PatchNetwork::Run(const cv_image_t* image, const std::vector<cv_rect_t>& rects,
+                                      const std::vector<float>& degrees, float ratio, Crops* crops) const {
+  Require(rects.size() == degrees.size(), "rects.size() == degrees.size()", CV_E_INVALID_ARGUMENT);
   const auto shape = network_->GetInputDimension(0);
   const int channels = shape[1], height = shape[2], width = shape[3];
-  const int count = static_cast<int>(rects.size());
-  if (count < 1) return CV_E_INVALID_ARGUMENT;
-  crops->resize(count);
+  crops->resize(rects.size());
   std::unique_ptr<float[]> patches;
-  const int code = VisitImage(image, [&](const auto& view) {
+  VisitImage(image, [&](const auto& view) {
     patches = CropFacePatches(view, rects, degrees, width, height, channels, crops->data(), {}, ratio);
   });
-  if (code) return code;
   Blobs inputs;
-  inputs.emplace_back(patches.get(), count, channels, height, width);
-  *outputs = network_->Run(inputs, false);
-  if (outputs->size() != output_count || (*outputs)[0].num() != count)
-    throw core::CV_Common_Exception("output_blobs[0].num() == target_count", CV_E_OPERATION_FAILED);
-  return CV_OK;
+  inputs.emplace_back(patches.get(), static_cast<int>(rects.size()), channels, height, width);
+  return network_->Run(inputs, false);
 }
 
 // ---- Roll ----
@@ -53,10 +50,14 @@ Pose::Pose(protector::ModelLoader& package) : network_(package, "pose") {
 }
 
 int Pose::GetRoll(const cv_image_t* image, const std::vector<cv_rect_t>& rects, std::vector<float>& degrees) const {
+  if (rects.empty()) return CV_E_INVALID_ARGUMENT;
+  if (const int code = CheckImage("GetRoll", image)) return code;
   PatchNetwork::Crops crops;
-  PatchNetwork::Blobs outputs;
-  if (const int code = network_.Run(image, rects, degrees, expand_ratio, 1, &crops, &outputs)) return code;
-  const FaceOutput scores(outputs[0], static_cast<int>(rects.size()), 1);
+  const PatchNetwork::Blobs outputs = network_.Run(image, rects, degrees, expand_ratio, &crops);
+  const int count = static_cast<int>(rects.size());
+  Require(outputs.size() == 1, "output_blobs.size() == 1", CV_E_OPERATION_FAILED);
+  Require(outputs[0].num() == count, "output_blobs[0].num() == target_count", CV_E_OPERATION_FAILED);
+  const FaceOutput scores(outputs[0], count, 1);
   for (size_t i = 0; i < degrees.size(); ++i)
     CorrectRoll(scores[static_cast<int>(i)], rotate_cls_threshold, &degrees[i]);
   return CV_OK;
@@ -98,11 +99,13 @@ Refine::Refine(protector::ModelLoader& package) : network_(package, "refine") {
 
 int Refine::GetRefine(const cv_image_t* image, const std::vector<cv_rect_t>& rects, const std::vector<float>& angles,
                       std::vector<refine_result>* results) const {
+  if (rects.empty()) return CV_E_INVALID_ARGUMENT;
+  if (const int code = CheckImage("GetRefine", image)) return code;
   PatchNetwork::Crops crops;
-  PatchNetwork::Blobs outputs;
-  const size_t output_count = has_rotate ? 3 : 2;
-  if (const int code = network_.Run(image, rects, angles, expand_ratio, output_count, &crops, &outputs)) return code;
+  const PatchNetwork::Blobs outputs = network_.Run(image, rects, angles, expand_ratio, &crops);
   const int count = static_cast<int>(rects.size());
+  Require(outputs.size() == (has_rotate ? 3u : 2u), "output_blobs.size() == blob_count", CV_E_OPERATION_FAILED);
+  Require(outputs[0].num() == count, "output_blobs[0].num() == target_count", CV_E_OPERATION_FAILED);
   const FaceOutput boxes(outputs[0], count, 4), scores(outputs[1], count, 1);
   const auto correction = [&](int i) -> float {
     if (!has_rotate) return 0;

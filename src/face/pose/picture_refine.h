@@ -23,10 +23,9 @@ class PatchNetwork {
   // Throws CV_Common_Exception with code -8 when the package has no network of this name that takes squares.
   PatchNetwork(protector::ModelLoader& package, const char* name);
 
-  // All faces in one run. Returns the code of an image that cannot be read. Another number of outputs than expected, or
-  // outputs for another number of faces, throw CV_Common_Exception with code -4.
-  int Run(const cv_image_t* image, const std::vector<cv_rect_t>& rects, const std::vector<float>& degrees, float ratio,
-          size_t output_count, Crops* crops, Blobs* outputs) const;
+  // All faces in one run: at least one, in an image that CheckImage has passed.
+  Blobs Run(const cv_image_t* image, const std::vector<cv_rect_t>& rects, const std::vector<float>& degrees,
+            float ratio, Crops* crops) const;
 
   int ClassCount(int output) const { return network_->GetOutputDimension(output)[1]; }
 

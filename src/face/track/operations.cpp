@@ -4,6 +4,7 @@
 #include <climits>
 #include <concepts>
 #include <memory>
+#include <span>
 
 #include "base/errors.h"
 #include "face/align/aligner_occlusion.h"
@@ -23,17 +24,18 @@ constexpr bool kHasLandmarks = std::derived_from<R, landmarks_result>;
 template <class R>
 constexpr bool kHasState = !std::same_as<R, landmarks_result>;
 
+template <class R>
 auto& IdOf(auto& record) {
-  if constexpr (requires { record.identity; })
-    return record.identity;
-  else
+  if constexpr (kHasState<R>)
     return record.id;
+  else
+    return record.identity;
 }
 
 template <class R, class Record>
 void Fill(const TrackTarget<R>& target, Record& record) {
   record.detection = target.detection;
-  IdOf(record) = static_cast<int32_t>(target.id);
+  IdOf<R>(record) = static_cast<int32_t>(target.id);
   if constexpr (kHasLandmarks<R>) ToRecord(target.result, kZeroMatrix, record.landmarks);
   if constexpr (kHasState<R>) {
     const track_state& state = StateOf(target.result);
@@ -48,14 +50,14 @@ void Fill(const TrackTarget<R>& target, Record& record) {
   }
 }
 
-template <class Record>
+template <class R, class Record>
 bool IsComplete(const Record& record) {
   const auto holds = [](int count, const void* array) { return count == 0 || (count > 0 && array); };
-  if constexpr (requires { record.landmarks; }) {
+  if constexpr (kHasLandmarks<R>) {
     const cv_face_extra_landmarks_t* extra = record.landmarks.extra;
     if (!IsReadable(record.landmarks) || !extra || !holds(extra->count, extra->points)) return false;
   }
-  if constexpr (requires { record.values; })
+  if constexpr (kHasState<R>)
     if (!holds(record.value_count, record.values)) return false;
   return true;
 }
@@ -77,7 +79,7 @@ template <class R, class Record>
 TrackTarget<R> ToTarget(const Record& record) {
   TrackTarget<R> target;
   target.detection = record.detection;
-  target.id = static_cast<uint64_t>(static_cast<int32_t>(IdOf(record)));  // -1 becomes kNoId
+  target.id = static_cast<uint64_t>(static_cast<int32_t>(IdOf<R>(record)));  // -1 becomes kNoId
   if constexpr (kHasLandmarks<R>) static_cast<landmarks_result&>(target.result) = LandmarksOf(record.landmarks);
   if constexpr (kHasState<R>) {
     track_state& state = StateOf(target.result);
@@ -97,56 +99,63 @@ TrackTarget<R> ToTarget(const Record& record) {
 
 // ---- Settings ----
 
-// The functions return a code. `set` changes the value into the one in force.
-template <class Tracker>
-struct Setting {
-  int key, least, most;
-  bool needs_thread;
-  int (*set)(Tracker& tracker, int& value);
-  int (*get)(Tracker& tracker, int& value);
+// The functions below return a code, and get only keys and values that a rule allows. A setter changes the value into
+// the one in force.
+struct Rule {
+  int key;
+  int least = INT_MIN, most = INT_MAX;
+  bool needs_thread = false;
 };
 
-template <class Strategy, class Use>
-int WithStrategy(FrameTracker& tracker, Use use) {
-  auto* strategy = dynamic_cast<Strategy*>(tracker.GetThreadSettings().strategy);
-  return strategy ? use(*strategy), CV_OK : CV_E_INVALID_HANDLE;
+// -- Every kind of tracker
+
+constexpr Rule kCommonRules[] = {{.key = kFaceLimit, .least = 0},
+                                 {.key = kDetectInterval, .least = 0},
+                                 {.key = kSampleRate, .least = 1, .needs_thread = true},
+                                 {.key = kSlotMilliseconds, .least = 1, .needs_thread = true},
+                                 {.key = kSlotPercentage, .least = 1, .most = 100, .needs_thread = true},
+                                 {.key = kQueueCapacity, .least = 1, .needs_thread = true}};
+
+int SetCommon(FrameTracker& tracker, int key, int& value) {
+  const SearchThreadSettings thread = tracker.GetThreadSettings();
+  auto* fixed = dynamic_cast<FixedSampleRateStrategy*>(thread.strategy);
+  auto* deadline = dynamic_cast<DetectionSlotDeadlineStrategy*>(thread.strategy);
+  if (key == kDetectInterval) return tracker.SetDetectInterval(value) ? CV_OK : CV_E_INVALID_ARGUMENT;
+  if (key == kFaceLimit)
+    value = tracker.SetFaceLimit(value);
+  else if (key == kSampleRate && fixed)
+    fixed->rate = value;
+  else if (key == kSlotMilliseconds && deadline)
+    deadline->slot_length = int64_t{value} * 1000;
+  else if (key == kSlotPercentage && deadline)
+    deadline->redundancy = value / 100.0;
+  else if (key == kQueueCapacity && thread.queue_capacity)
+    *thread.queue_capacity = value;
+  else
+    return CV_E_INVALID_HANDLE;
+  return CV_OK;
 }
-constexpr auto WithRate = [](FrameTracker& tracker, auto use) {
-  return WithStrategy<FixedSampleRateStrategy>(tracker, use);
-};
-constexpr auto WithDeadline = [](FrameTracker& tracker, auto use) {
-  return WithStrategy<DetectionSlotDeadlineStrategy>(tracker, use);
-};
 
-constexpr Setting<FrameTracker> kCommonSettings[] = {
-    {kFaceLimit, 0, INT_MAX, false, [](auto& tracker, int& value) { return value = tracker.SetFaceLimit(value), 0; },
-     [](auto& tracker, int& value) { return value = tracker.GetFaceLimit(), 0; }},
-    {kDetectInterval, 0, INT_MAX, false,
-     [](auto& tracker, int& value) -> int { return tracker.SetDetectInterval(value) ? CV_OK : CV_E_INVALID_ARGUMENT; },
-     [](auto& tracker, int& value) { return value = tracker.GetDetectInterval(), 0; }},
-    {kSampleRate, 1, INT_MAX, true,
-     [](auto& tracker, int& value) { return WithRate(tracker, [&](auto& fixed) { fixed.rate = value; }); },
-     [](auto& tracker, int& value) { return WithRate(tracker, [&](auto& fixed) { value = fixed.rate; }); }},
-    {kSlotMilliseconds, 1, INT_MAX, true,
-     [](auto& tracker, int& value) {
-       return WithDeadline(tracker, [&](auto& deadline) { deadline.slot_length = int64_t{value} * 1000; });
-     },
-     [](auto& tracker, int& value) {
-       return WithDeadline(tracker, [&](auto& deadline) { value = static_cast<int>(deadline.slot_length / 1000); });
-     }},
-    {kSlotPercentage, 1, 100, true,
-     [](auto& tracker, int& value) {
-       return WithDeadline(tracker, [&](auto& deadline) { deadline.redundancy = value / 100.0; });
-     },
-     [](auto& tracker, int& value) {
-       return WithDeadline(tracker, [&](auto& deadline) { value = static_cast<int>(deadline.redundancy * 100); });
-     }},
-    {kQueueCapacity, 1, INT_MAX, true,
-     [](auto& tracker, int& value) { return *tracker.GetThreadSettings().queue_capacity = value, 0; },
-     [](auto& tracker, int& value) {
-       return value = static_cast<int>(*tracker.GetThreadSettings().queue_capacity), 0;
-     }},
-};
+int GetCommon(FrameTracker& tracker, int key, int& value) {
+  const SearchThreadSettings thread = tracker.GetThreadSettings();
+  const auto* fixed = dynamic_cast<FixedSampleRateStrategy*>(thread.strategy);
+  const auto* deadline = dynamic_cast<DetectionSlotDeadlineStrategy*>(thread.strategy);
+  if (key == kFaceLimit)
+    value = tracker.GetFaceLimit();
+  else if (key == kDetectInterval)
+    value = tracker.GetDetectInterval();
+  else if (key == kSampleRate && fixed)
+    value = fixed->rate;
+  else if (key == kSlotMilliseconds && deadline)
+    value = static_cast<int>(deadline->slot_length / 1000);
+  else if (key == kSlotPercentage && deadline)
+    value = static_cast<int>(deadline->redundancy * 100);
+  else if (key == kQueueCapacity && thread.queue_capacity)
+    value = static_cast<int>(*thread.queue_capacity);
+  else
+    return CV_E_INVALID_HANDLE;
+  return CV_OK;
+}
 
 // Changes all single-face trackers of a frame-level tracker, which are of class One.
 template <class One, class R, class Change>
@@ -159,98 +168,99 @@ int ChangeEach(TrackerAbstract<R>& tracker, Change change) {
 template <class R>
 int GetRollAsItIs(TrackerAbstract<R>& tracker, int& value) {
   auto* one = dynamic_cast<TrackerTemplateBase<R>*>(&tracker.GetTracker());
-  return one ? value = !one->GetRollEstimation(), CV_OK : CV_E_INVALID_HANDLE;
+  if (!one) return CV_E_INVALID_HANDLE;
+  value = !one->GetRollEstimation();
+  return CV_OK;
 }
+
+// -- By looks and landmarks
+
+constexpr Rule kFacialRules[] = {{.key = kCropThreshold, .least = 1, .most = 999},
+                                 {.key = kTopLayer},
+                                 {.key = kDetectorPreset},
+                                 {.key = kStagedRun, .least = 0, .most = 1}};
+std::span<const Rule> OwnRules(const FacialTracker&) { return kFacialRules; }
 
 AlignerOcclusion* AlignerOf(TrackerBase<template_facial_result>& one) {
   return dynamic_cast<AlignerOcclusion*>(one.GetAligner());
 }
-template <AlignerOcclusion::Key kKey>
-int SetAligner(FacialTracker& tracker, int& value) {
+
+AlignerOcclusion::Key AlignerKey(int key) {
+  if (key == kCropThreshold) return AlignerOcclusion::kCropThreshold;
+  return key == kTopLayer ? AlignerOcclusion::kTopLayer : AlignerOcclusion::kStagedRun;
+}
+
+int SetOwn(FacialTracker& tracker, int key, int& value) {
+  if (key == kDetectorPreset) {
+    if (!tracker.GetThreadSettings().strategy) return CV_E_INVALID_HANDLE;
+    tracker.SelectDetectorPreset(value);
+    return CV_OK;
+  }
   if (!AlignerOf(tracker.GetTracker())) return CV_E_INVALID_HANDLE;
-  tracker.ChangeTrackers([value](auto& one) { AlignerOf(one)->SetConfig(kKey, value, nullptr); });
+  if (key == kTopLayer && value != 1) value = 0;
+  tracker.ChangeTrackers([key, value](auto& one) { AlignerOf(one)->SetConfig(AlignerKey(key), value, nullptr); });
   return CV_OK;
 }
-template <AlignerOcclusion::Key kKey>
-int GetAligner(FacialTracker& tracker, int& value) {
-  AlignerOcclusion* aligner = AlignerOf(tracker.GetTracker());
-  return aligner ? value = aligner->GetConfig(kKey), CV_OK : CV_E_INVALID_HANDLE;
+
+int GetOwn(FacialTracker& tracker, int key, int& value) {
+  if (key == kRollAsItIs) return GetRollAsItIs(tracker, value);
+  const AlignerOcclusion* aligner = AlignerOf(tracker.GetTracker());
+  if (!aligner) return CV_E_INVALID_HANDLE;
+  value = aligner->GetConfig(AlignerKey(key));
+  return CV_OK;
 }
 
-constexpr Setting<FacialTracker> kFacialSettings[] = {
-    {kCropThreshold, 1, 999, false, SetAligner<AlignerOcclusion::kCropThreshold>,
-     GetAligner<AlignerOcclusion::kCropThreshold>},
-    {kTopLayer, INT_MIN, INT_MAX, false,
-     [](auto& tracker, int& value) {
-       return value = value == 1, SetAligner<AlignerOcclusion::kTopLayer>(tracker, value);
-     },
-     GetAligner<AlignerOcclusion::kTopLayer>},
-    {kDetectorPreset, INT_MIN, INT_MAX, false,
-     [](auto& tracker, int& value) -> int {
-       if (!tracker.GetThreadSettings().strategy) return CV_E_INVALID_HANDLE;
-       return tracker.SelectDetectorPreset(value), CV_OK;
-     },
-     GetRollAsItIs},
-    {kStagedRun, 0, 1, false, SetAligner<AlignerOcclusion::kStagedRun>, GetAligner<AlignerOcclusion::kStagedRun>},
-};
+// -- By looks alone
 
-constexpr Setting<UniversalTracker> kUniversalSettings[] = {
-    {kRollAsItIs, INT_MIN, INT_MAX, false,
-     [](auto& tracker, int& value) {
-       return ChangeEach<TrackerTemplateBase<track_state>>(tracker,
-                                                           [value](auto& one) { one.SetRollEstimation(value == 0); });
-     },
-     GetRollAsItIs},
-};
+constexpr Rule kUniversalRules[] = {{.key = kRollAsItIs}};
+std::span<const Rule> OwnRules(const UniversalTracker&) { return kUniversalRules; }
+
+int SetOwn(UniversalTracker& tracker, int /*key*/, int& value) {
+  return ChangeEach<TrackerTemplateBase<track_state>>(tracker,
+                                                      [value](auto& one) { one.SetRollEstimation(value == 0); });
+}
+
+int GetOwn(UniversalTracker& tracker, int /*key*/, int& value) { return GetRollAsItIs(tracker, value); }
+
+// -- By landmarks alone
 
 using CompactTracker = TrackerAbstract<landmarks_result>;
-int CannotBeRead(CompactTracker&, int&) { return CV_E_INVALID_ARGUMENT; }
-constexpr Setting<CompactTracker> kCompactSettings[] = {
-    {kLowestScore, 0, 10000, false,
-     [](auto& tracker, int& value) {
-       const float score = static_cast<float>(value / 1000.0);
-       return tracker.ChangeTrackers([score](auto& one) { one.SetAlignThreshold(score); }), 0;
-     },
-     [](auto& tracker, int& value) {
-       return value = static_cast<int>(tracker.GetTracker().GetAlignThreshold() * 1000.0), 0;
-     }},
-    {kPeriod, 0, INT_MAX, false,
-     [](auto& tracker, int& value) {
-       return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.period = value ? value : one.period; });
-     },
-     CannotBeRead},
-    {kFitOnly, 0, INT_MAX, false,
-     [](auto& tracker, int& value) {
-       return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.only.insert(value); });
-     },
-     CannotBeRead},
-    {kFitExcept, 0, INT_MAX, false,
-     [](auto& tracker, int& value) {
-       return ChangeEach<TrackerBasedAligner>(tracker, [value](auto& one) { one.except.insert(value); });
-     },
-     CannotBeRead},
-    {kDuplicateRemoval, 0, 1, false,
-     [](auto& tracker, int& value) {
-       return tracker.ChangeTrackers([value](auto& one) { one.SetDuplicateRemovalMode(value); }), 0;
-     },
-     [](auto& tracker, int& value) { return value = tracker.GetTracker().GetDuplicateRemovalMode(), 0; }},
-};
+constexpr Rule kCompactRules[] = {{.key = kLowestScore, .least = 0, .most = 10000},
+                                  {.key = kPeriod, .least = 0},
+                                  {.key = kFitOnly, .least = 0},
+                                  {.key = kFitExcept, .least = 0},
+                                  {.key = kDuplicateRemoval, .least = 0, .most = 1}};
+std::span<const Rule> OwnRules(const CompactTracker&) { return kCompactRules; }
 
-const auto& SettingsOf(const FacialTracker&) { return kFacialSettings; }
-const auto& SettingsOf(const UniversalTracker&) { return kUniversalSettings; }
-const auto& SettingsOf(const CompactTracker&) { return kCompactSettings; }
+int SetOwn(CompactTracker& tracker, int key, int& value) {
+  if (key == kLowestScore) {
+    tracker.ChangeTrackers([value](auto& one) { one.SetAlignThreshold(static_cast<float>(value / 1000.0)); });
+    return CV_OK;
+  }
+  if (key == kDuplicateRemoval) {
+    tracker.ChangeTrackers([value](auto& one) { one.SetDuplicateRemovalMode(value); });
+    return CV_OK;
+  }
+  return ChangeEach<TrackerBasedAligner>(tracker, [key, value](TrackerBasedAligner& one) {
+    if (key == kPeriod && value) one.period = value;
+    if (key == kFitOnly) one.only.insert(value);
+    if (key == kFitExcept) one.except.insert(value);
+  });
+}
 
-// Finds the setting and gives it, with the tracker as it wants it, to `use`.
-template <class Tracker, class Use>
-int WithSetting(Tracker& tracker, int key, Use use) {
-  const auto serve = [&](const auto& setting, auto& as) -> int {
-    return setting.needs_thread && !tracker.GetThreadSettings().strategy ? CV_E_INVALID_HANDLE : use(setting, as);
-  };
-  for (const auto& setting : kCommonSettings)
-    if (setting.key == key) return serve(setting, static_cast<FrameTracker&>(tracker));
-  for (const auto& setting : SettingsOf(tracker))
-    if (setting.key == key) return serve(setting, tracker);
-  return CV_E_INVALID_ARGUMENT;
+int GetOwn(CompactTracker& tracker, int key, int& value) {
+  if (key == kLowestScore)
+    value = static_cast<int>(tracker.GetTracker().GetAlignThreshold() * 1000.0);
+  else if (key == kDuplicateRemoval)
+    value = tracker.GetTracker().GetDuplicateRemovalMode();
+  else
+    return CV_E_INVALID_ARGUMENT;  // the others cannot be read
+  return CV_OK;
+}
+
+const Rule* FindRule(std::span<const Rule> rules, int key) {
+  const auto rule = std::ranges::find(rules, key, &Rule::key);
+  return rule == rules.end() ? nullptr : &*rule;
 }
 
 }  // namespace
@@ -278,8 +288,8 @@ int TrackerOperations<R>::TrackWithTargets(Tracker* tracker, const cv_image_t* i
                                            int* count) {
   if (!tracker) return CV_E_INVALID_HANDLE;
   if (!image || !out || !count) return CV_E_INVALID_ARGUMENT;
-  // A search that is on its way knows other faces.
-  const bool search = tracker->GetThreadSettings().strategy;
+  // Trackers that go by looks replace a search on its way, which knows other faces.
+  const bool search = kHasState<R> && tracker->GetThreadSettings().strategy;
   if (given)
     if (const int code = SetTargets(tracker, search, *given, *count)) return code;
   return Track(tracker, image, quarter_turns, region, out, count);
@@ -298,7 +308,7 @@ template <class R>
 int TrackerOperations<R>::SetTargets(Tracker* tracker, int detect_next, const Record* records, int count) {
   if (!tracker) return CV_E_INVALID_HANDLE;
   if (!records) count = 0;
-  if (count < 0 || !std::all_of(records, records + count, IsComplete<Record>)) return CV_E_INVALID_ARGUMENT;
+  if (count < 0 || !std::all_of(records, records + count, IsComplete<R, Record>)) return CV_E_INVALID_ARGUMENT;
   typename Tracker::Targets targets;
   for (int i = 0; i < count; ++i) targets.push_back(ToTarget<R>(records[i]));
   tracker->SetTargets(targets);
@@ -325,9 +335,12 @@ int TrackerOperations<R>::SetSelector(Tracker* tracker, Selector selector) {
 template <class R>
 int TrackerOperations<R>::Config(Tracker* tracker, int key, int value, int* in_force) {
   if (!tracker) return CV_E_INVALID_HANDLE;
-  const int code = WithSetting(*tracker, key, [&](const auto& setting, auto& as) -> int {
-    return value < setting.least || value > setting.most ? CV_E_INVALID_ARGUMENT : setting.set(as, value);
-  });
+  const Rule* common = FindRule(kCommonRules, key);
+  const Rule* rule = common ? common : FindRule(OwnRules(*tracker), key);
+  if (!rule) return CV_E_INVALID_ARGUMENT;
+  if (rule->needs_thread && !tracker->GetThreadSettings().strategy) return CV_E_INVALID_HANDLE;
+  if (value < rule->least || value > rule->most) return CV_E_INVALID_ARGUMENT;
+  const int code = common ? SetCommon(*tracker, key, value) : SetOwn(*tracker, key, value);
   if (!code && in_force) *in_force = value;
   return code;
 }
@@ -336,7 +349,8 @@ template <class R>
 int TrackerOperations<R>::GetConfig(Tracker* tracker, int key, int* value) {
   if (!tracker) return CV_E_INVALID_HANDLE;
   if (!value) return CV_E_INVALID_ARGUMENT;
-  return WithSetting(*tracker, key, [&](const auto& setting, auto& as) { return setting.get(as, *value); });
+  if (FindRule(kCommonRules, key)) return GetCommon(*tracker, key, *value);
+  return FindRule(OwnRules(*tracker), key) ? GetOwn(*tracker, key, *value) : CV_E_INVALID_ARGUMENT;
 }
 
 template struct TrackerOperations<template_facial_result>;

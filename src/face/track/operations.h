@@ -76,7 +76,8 @@ struct TrackerOperations {
   // new array, null without faces. Returns what ended the search for faces for ever, else 0.
   static int Track(Tracker* tracker, const cv_image_t* image, int quarter_turns, const cv_rect_t* region, Record** out,
                    int* count);
-  // The same from given faces, as many as *count says; *given null: from the tracker's own.
+  // The same from given faces, as many as *count says, or none when *given is null. Without `given`: from the
+  // tracker's own.
   static int TrackWithTargets(Tracker* tracker, const cv_image_t* image, int quarter_turns, const cv_rect_t* region,
                               const Record* const* given, Record** out, int* count);
   static void Release(Record* records, int count);

@@ -10,14 +10,11 @@
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
+#include "face/common/refusal.h"
 #include "image/cimage/image.h"
 
 namespace kvsdk {
 namespace {
-
-void Require(bool holds, const char* condition, int code = CV_E_MODEL_FAILED) {
-  if (!holds) throw core::CV_Common_Exception(condition, code);
-}
 
 // The side of a square with as much area as the box and its surroundings.
 float ContextSide(float width, float height, float context_amount) {
@@ -264,7 +261,9 @@ TemplateCore::Match TemplateCore::DecodeScoreMap(const float* scores, const floa
         const float value = trust * (1 - window_influence) + window_[row] * window_[column] * window_influence;
         if (!(value > best)) continue;
         const auto cell = [&](int index) { return static_cast<float>((index - score_size / 2) * total_stride); };
-        best = value, score = probability, rate = trust * lr;
+        best = value;
+        score = probability;
+        rate = trust * lr;
         found = {deltas[i] * width + cell(column), deltas[count + i] * height + cell(row), w, h};
       }
   const auto blend = [&](float old, float now) { return old / scale * (1 - rate) + now / scale * rate; };

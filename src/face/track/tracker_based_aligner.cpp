@@ -23,9 +23,8 @@ cv_rect_t TrackerBasedAligner::BoxOf(const Target& target, const cv_image_t& ima
   return box;
 }
 
-int TrackerBasedAligner::AddTargets(const cv_image_t* image, const cv_detection_result_t* detections, int count,
-                                    int limit, const cv_image_t*, int quarter_turns, float scale,
-                                    const cv_rect_t* crop) {
+int TrackerBasedAligner::AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
+                                    const cv_image_t*, int quarter_turns, float scale, const cv_rect_t* crop) {
   NoteImageSize(*image);
   const auto in_frame = [&](const cv_rect_t& box) {
     return MapDetectionBox(box, image->width, image->height, quarter_turns, scale, crop);
@@ -36,12 +35,13 @@ int TrackerBasedAligner::AddTargets(const cv_image_t* image, const cv_detection_
   for (int i = 0; i < count && (limit < 0 || targets_.size() < static_cast<size_t>(limit)); ++i) {
     if (IsAmong(std::span(targets_).first(held), in_frame(detections[i].rect))) continue;
     if (!readable.get() && readable.Prepare(*aligner_, image)) break;
-    Target target{detections[i], {}};
+    Target target;
     landmarks_result* result = &target.result;
-    int& orientation = target.detection.orientation;  // -1 when the detector does not tell
+    int& orientation = detections[i].orientation;  // -1 when the detector does not tell
     aligner_->AlignBatch(readable.get(), {detections[i].rect}, &result, 90 * std::max(orientation, 0));
     if (!(result->score >= threshold_)) continue;
     if (const std::vector<int> hint = aligner_->GetAuxiliaryList(); hint.size() == 1) orientation = hint[0];
+    target.detection = detections[i];
     target.detection.just_fitted = 1;
     target.detection.rect = in_frame(BoxOf(target, *image));
     for (Point3f& point : result->points) to_frame.MovePoint(point);

@@ -61,9 +61,8 @@ bool TrackerTemplateFacial::IsFace(const Target& target) const {
   return target.result.score >= aligner_->GetAlignThreshold() && target.result.points.size() >= mean_pose_.size();
 }
 
-int TrackerTemplateFacial::AddTargets(const cv_image_t* image, const cv_detection_result_t* detections, int count,
-                                      int limit, const cv_image_t* frame, int quarter_turns, float scale,
-                                      const cv_rect_t* crop) {
+int TrackerTemplateFacial::AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
+                                      const cv_image_t* frame, int quarter_turns, float scale, const cv_rect_t* crop) {
   auto [boxes, targets] = FindNewFaces(*image, detections, count, quarter_turns, scale, crop);
   if (boxes.empty()) return 0;
 

@@ -34,7 +34,7 @@ TrackerTemplateUniversal::TrackerTemplateUniversal(std::unique_ptr<Pose> pose, s
                                                    std::unique_ptr<TemplateCore> core)
     : TrackerTemplateBase(std::move(core), false), pose_(std::move(pose)), refine_(std::move(refine)) {}
 
-int TrackerTemplateUniversal::AddTargets(const cv_image_t* image, const cv_detection_result_t* detections, int count,
+int TrackerTemplateUniversal::AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count,
                                          int limit, const cv_image_t* frame, int quarter_turns, float scale,
                                          const cv_rect_t* crop) {
   auto [boxes, targets] = FindNewFaces(*image, detections, count, quarter_turns, scale, crop);

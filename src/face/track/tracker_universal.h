@@ -28,7 +28,7 @@ class TrackerTemplateUniversal final : public TrackerTemplateBase<track_state> {
   TrackerTemplateUniversal(std::unique_ptr<Pose> pose, std::unique_ptr<Refine> refine,
                            std::unique_ptr<TemplateCore> core);
 
-  int AddTargets(const cv_image_t* image, const cv_detection_result_t* detections, int count, int limit,
+  int AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
                  const cv_image_t* frame, int quarter_turns, float scale, const cv_rect_t* crop) override;
   void Track(const cv_image_t* frame) override;
   int GetPointsCount() override { return 0; }

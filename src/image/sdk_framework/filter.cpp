@@ -101,6 +101,7 @@ void convolveSeparable(const CImageRef<uint8_t>& src, CImageRef<uint8_t>& dst, c
 }
 
 void makeGaussianKernel(float* out, int n, float sigma) {
+  if (n < 1) return;
   if (sigma <= 1e-6f) sigma = ((n - 1) * 0.5f - 1) * 0.3f + 0.8f;
   const std::vector<float> taps = imgcore::GetGaussianKernel(n, sigma);
   std::copy(taps.begin(), taps.end(), out);

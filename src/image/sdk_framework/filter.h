@@ -10,7 +10,8 @@ namespace imgbase {
 inline constexpr int CONV2D_MAX_SIZE = 256;
 
 // Filters every column with ky and the result along the rows with kx, row after row. When dst is src, the rows above
-// are therefore filtered already when a row reads them. Integer taps count 256 as one. Kernels have up to 255 taps.
+// are therefore filtered already when a row reads them. Integer taps count 256 as one. Kernels have up to 255 taps;
+// without any, all results are 0.
 void convolveSeparable(const CImageRef<float>& src, CImageRef<float>& dst, const float* kx, const float* ky, int ksize);
 void convolveSeparable(const CImageRef<uint8_t>& src, CImageRef<uint8_t>& dst, const int32_t* kx, const int32_t* ky,
                        int ksize);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/logged.h"
 #include "face/align/aligner_deep.h"
 #include "face/align/aligner_occlusion.h"
 #include "face/played_package.h"
@@ -147,6 +148,10 @@ TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   EXPECT_EQ(align(CV_PIX_FMT_NV21, 64, 0), -6);
   EXPECT_EQ(align(CV_PIX_FMT_BGR888, 100, 0), -1);
   EXPECT_EQ(align(CV_PIX_FMT_BGR888, 192, 45), -1);
+  using testing::HasSubstr;
+  EXPECT_THAT(LoggedBy([&] { align(CV_PIX_FMT_NV21, 64, 0); }),
+              HasSubstr("AlignerOcclusion only can process GRAY8, RGB888, RGBA8888, BGR888, BGRA8888 format image!"));
+  EXPECT_THAT(LoggedBy([&] { align(CV_PIX_FMT_BGR888, 100, 0); }), HasSubstr("t >= bytes_per_pixel * _w"));
 
   // The landmarks survive, so that the next frame can start from them.
   face.points = {{20, 20, 0}, {36, 20, 0}, {28, 36, 0}};

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/check.h"
+#include "face/align/crop.h"
 #include "image/sdk_cv/operations.h"
 
 namespace {
@@ -91,4 +92,16 @@ TEST(FastCrop, TurnsAndFollows) {
   EXPECT_THROW(FastCropFacesByAngle(image, {}, {}, kSide, kSide, CV_PIX_FMT_NV21, &pair, 0), base::ImageError);
   const sdk_cv::IMat other(sdk_cv::DEV_CPU, 1, 8, 8, sdk_cv::PIX_FMT_NV21);
   EXPECT_THROW(FastCropFacesByAngle(other, {}, {}, kSide, kSide, CV_PIX_FMT_GRAY8, &pair, 0), base::ImageError);
+}
+
+TEST(Planes, AGrayImageBecomesNormalisedFloats) {
+  uint8_t bytes[] = {0, 2, 99, 4, 6, 99};  // rows of two with a gap; mean 3, sample deviation 2.582
+  std::vector<float> values(6, 7), copy(6, 8);
+  const imgbase::CImageRef<uint8_t> gray(bytes, 2, 2, 3);
+  imgbase::CImageRef<float> floats(values.data(), 2, 3), flat(values.data(), 2, 1);
+  EXPECT_THROW(ConvertU8ImageToNormalizedF32(gray, flat), base::ImageError);
+  ConvertU8ImageToNormalizedF32(gray, floats);
+  CopyF32Plane(values.data(), copy.data(), 5, 1);
+  const float expected[] = {-1.1619f, -0.3873f, 0.3873f, 1.1619f, 7, 8};
+  for (int i = 0; i < 6; ++i) EXPECT_NEAR(copy[i], expected[i], 1e-4) << i;
 }

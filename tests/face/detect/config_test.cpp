@@ -20,6 +20,11 @@ VostrelParameters Parse(const char* text) {
 
 }  // namespace
 
+TEST(DetectorConfig, AVariantNeedsItsMode) {
+  EXPECT_TRUE(Parse(R"({"all_in_one":true,"all_in_one_oj1":true})").all_in_one_oj1);
+  EXPECT_FALSE(Parse(R"({"all_in_one_oj1":true})").all_in_one_oj1);
+}
+
 TEST(DetectorConfig, Defaults) {
   const VostrelParameters params = Parse("[]");
   EXPECT_EQ(params.inputimage_format, CV_PIX_FMT_BGR888);

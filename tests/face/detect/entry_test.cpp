@@ -231,6 +231,16 @@ TEST(DetectorPro, RunsOnMatrices) {
   EXPECT_EQ(faces->label, 1);
   EXPECT_THAT(std::vector(regions.begin(), regions.begin() + 5), ElementsAre(0, 1, 1, 16, 16));
 
+  // Images of one size go through the same memory.
+  FakeNet::Blobs seen;
+  pro.rpn_net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) {
+    seen.push_back(inputs[0]);
+    return FakeNet::Blobs{};
+  });
+  for (int call = 0; call < 2; ++call) pro.Detect(&picture, &faces, &count);
+  ASSERT_EQ(seen.size(), 2u);
+  EXPECT_EQ(seen[0].data, seen[1].data);
+
   pro.params.rpn_only = true;  // proposals alone are no faces here
   EXPECT_THROW(pro.Detect(&picture, &faces, &count), kvsdk::core::CV_Common_Exception);
 }

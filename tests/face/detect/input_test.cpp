@@ -148,3 +148,15 @@ TEST(DetectorInput, CornerOfACanvas) {
               ElementsAreArray({1, 2, 3, 4, 0, 0, 5, 6,  7,  8,  0, 0, 0, 0, 0, 0, 0, 0,
                                 0, 0, 0, 0, 0, 0, 9, 10, 11, 12, 0, 0, 0, 0, 0, 0, 0, 0}));
 }
+
+TEST(DetectorInput, ACanvasIsUsedAgain) {
+  const TestImage image(CV_PIX_FMT_GRAY8, 2, 2, {1, 2, 3, 4});
+  for (bool nearest : {false, true}) {
+    ImagePtr canvas = DrawForNetwork(image, {1, 3, 3, 3, 3}, nearest);
+    const uint8_t* pixels = cv_image_get_data(canvas.get(), 0);
+    canvas = DrawForNetwork(image, {1, 2, 2, 3, 3}, nearest, std::move(canvas));
+    ASSERT_EQ(canvas->data, pixels);
+    EXPECT_THAT(std::vector<int>(pixels, pixels + 9), ElementsAre(1, 2, 0, 3, 4, 0, 0, 0, 0));
+    EXPECT_EQ(DrawForNetwork(image, {1, 2, 2, 4, 3}, nearest, std::move(canvas))->width, 4);
+  }
+}

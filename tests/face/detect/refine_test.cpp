@@ -73,11 +73,24 @@ TEST(SecondStage, BestClassOfEachProposal) {
 
   // The other road: proposals in the network input.
   stages.params.det_thres = 0.6f;
-  faces = stages.RunSecondStage({Record(5, 5, 9, 9), Record(40, 30, 49, 39)}, 0.5f);
+  std::vector<DetectionRecord> in_input{Record(5, 5, 9, 9), Record(40, 30, 49, 39)};
+  faces = stages.RunSecondStage(in_input, 0.5f);
   ASSERT_EQ(faces.size(), 2u);
   EXPECT_THAT(stages.regions, ElementsAre(0, 5, 5, 9, 9, 0, 40, 30, 49, 39));
   EXPECT_THAT(Edges(faces[1]), ElementsAre(10, 10, 18, 18));
-  EXPECT_TRUE(stages.RunSecondStage({}, 1).empty());
+  in_input.clear();
+  EXPECT_TRUE(stages.RunSecondStage(in_input, 1).empty());
+}
+
+TEST(SecondStage, RewritesProposalsThatItDoesNotKeep) {
+  Stages stages(std::vector<float>(16), {0, 0.25f, 0, NAN}, 2);
+  std::vector<DetectionRecord> proposals(2, Record(5, 5, 9, 9, 1));
+  EXPECT_TRUE(stages.RunSecondStage(proposals, 0.5f).empty());
+  const auto found = [](const DetectionRecord& face) { return std::tuple(face.score, face.label, face.orientation); };
+  EXPECT_THAT(Edges(proposals[0]), ElementsAre(10, 10, 18, 18));
+  EXPECT_EQ(found(proposals[0]), std::tuple(0.25f, 1, 0));
+  EXPECT_THAT(Edges(proposals[1]), ElementsAre(5, 5, 9, 9));  // no class wins
+  EXPECT_EQ(found(proposals[1]), std::tuple(-1.f, -1, -2));
 }
 
 TEST(SecondStage, EveryClassWithKeypoints) {
@@ -129,8 +142,9 @@ TEST(BoxRefinement, CropsScoresAndMoves) {
                                                      0, 0, 0, 0, 0,    0, 0, 0,  //
                                                      0, 0, 0, 0, 0,    0, 0, 0}),
                                  Blob({3, 2, 1, 1}, {0, 0.7f, 0, 0.9f, 0, 0.5f})});
-  std::vector<uint8_t> pixels(100 * 80 * 3);
-  for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i / 3 % 100 + i % 3);
+  std::vector<uint8_t> pixels(100 * 80 * 3);  // blue is the column, green one more, red the row
+  for (size_t i = 0; i < pixels.size(); ++i)
+    pixels[i] = static_cast<uint8_t>(i % 3 == 2 ? i / 300 : i / 3 % 100 + i % 3);
   const TestImage image(CV_PIX_FMT_BGR888, 100, 80, pixels);
   const std::vector<DetectionRecord> faces =
       stages.RcnnDetect({Record(2.9f, 10, 50, 58), Record(52, 31, 100, 79), Record(1, 1, 49, 49), Record(7, 7, 7, 30),
@@ -139,6 +153,7 @@ TEST(BoxRefinement, CropsScoresAndMoves) {
   EXPECT_THAT(stages.seen[0].shape, ElementsAre(3, 3, 48, 48));  // the empty box and the one outside are left out
   EXPECT_EQ(stages.regions[0], 2 - 1);
   EXPECT_EQ(stages.regions[48 * 48 + 5], 2 + 5 + 1 - 2);
+  EXPECT_EQ(stages.regions[2 * 48 * 48 + 7 * 48], 10 + 7 - 3);
   ASSERT_EQ(faces.size(), 2u);
   EXPECT_EQ(faces[0].score, 0.9f);
   EXPECT_THAT(Edges(faces[1]),

@@ -124,9 +124,9 @@ TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
   detector->params.clahe = true;
   detector->params.equalize_threshold = 40;
   detector->params.equalize_threshold2 = 20;
-  for (const auto& [background, mode] : {std::pair{50, 0u}, {30, 1u}, {10, 2u}}) {
+  for (const auto& [brightness, mode] : {std::pair{50, 0u}, {30, 1u}, {10, 2u}}) {
     Picture picture(CV_PIX_FMT_GRAY8, 96, 64);
-    picture.Fill(0, 0, 96, 64, static_cast<uint8_t>(background));
+    picture.Fill(0, 48, 96, 64, static_cast<uint8_t>(4 * brightness));  // all light is in the last quarter
     const Bytes before = picture.bytes;
     Rects(*detector, picture);
     EXPECT_EQ(detector->params.equalize_mode, mode);

@@ -1,7 +1,8 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 
+#include "base/logged.h"
 #include "face/played_package.h"
 #include "face/pose/iris_stage.h"
 #include "face/pose/mouth_stage.h"
@@ -70,26 +71,49 @@ TEST(IrisStage, BendsScoresAtTheThreshold) {
   }
 }
 
+TEST(IrisStage, SaysWhyItRefusesAnImage) {
+  kvsdk::AlignmentLandmarkIris stage;
+  ASSERT_TRUE(stage.Init(*Package("align", "{}", 1, nullptr)));
+  const TestImage frame(CV_PIX_FMT_NV21, 2, 2, Bytes(6));
+  Face face;
+  cv_landmark_result_t result{};
+  EXPECT_THAT(LoggedBy([&] { EXPECT_EQ(cv_common_alignment_iris_align(&stage, &frame, &face.extra, 0, &result), -6); }),
+              testing::HasSubstr(
+                  "AlignmentLandmarkBase only can process GRAY8, RGB888, RGBA8888, BGR888, BGRA8888 format image!"));
+}
+
+TEST(IrisStage, KeepsAFlag) {
+  kvsdk::AlignmentLandmarkIris stage;
+  EXPECT_EQ(cv_common_alignment_landmark_iris_set_flag(nullptr, 7), -2);
+  EXPECT_EQ(cv_common_alignment_landmark_iris_set_flag(&stage, 7), 0);
+  EXPECT_EQ(stage.input_flag, 7u);
+}
+
 TEST(LandmarkStage, RefusesSettingsThatDoNotFit) {
   const struct {
     const char* settings;
     int channels;
     bool serves;
+    const char* logged = "";
   } cases[] = {{"{}", 1, true},
-               {"{}", 2, false},
+               {"{}", 2, false, "WarpPerspective_Align only can process 1 or 3 channels"},
                {"no settings", 1, true},
                {R"({"interpolate": "nearest", "normalize": "standard"})", 3, true},
-               {R"({"interpolate": "cubic"})", 1, false},
-               {R"({"normalize": "other"})", 1, false},
+               {R"({"interpolate": "cubic"})", 1, false, R"(json["interpolate"].string_value()=="bilinear"||)"},
+               {R"({"normalize": "other"})", 1, false, R"(=="standard"|| json["normalize"])"},
                {R"({"normalize": "static", "norm_mean": [1], "norm_std": [1]})", 1, true},
-               {R"({"normalize": "static", "norm_mean": [1, 2, 3], "norm_std": [1, 2, 3]})", 1, false},
-               {R"({"normalize": "static"})", 1, false},
+               {R"({"normalize": "static", "norm_mean": [1, 2, 3], "norm_std": [1, 2, 3]})", 1, false,
+                "model_channels_==norm_mean.size()"},
+               {R"({"normalize": "static"})", 1, false, R"(!json["norm_std"].is_null())"},
                {R"({"is_int8": true})", 1, true},
                {R"({"is_int16": true})", 3, false}};
   for (const auto& row : cases) {
     kvsdk::AlignmentLandmarkMouth stage;
-    EXPECT_EQ(stage.Init(*Package("align", row.settings, row.channels, nullptr)), row.serves)
-        << row.settings << row.channels;
+    bool serves = false;
+    const std::string log =
+        LoggedBy([&] { serves = stage.Init(*Package("align", row.settings, row.channels, nullptr)); });
+    EXPECT_EQ(serves, row.serves) << row.settings << row.channels;
+    EXPECT_THAT(log, testing::HasSubstr(row.logged));
   }
 }
 

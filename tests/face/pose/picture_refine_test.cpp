@@ -1,7 +1,8 @@
 #include "face/pose/picture_refine.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "base/logged.h"
 #include "face/played_package.h"
 #include "image/cimage/test_image.h"
 
@@ -43,6 +44,14 @@ TEST(Roll, IsCorrectedWhereTheNetworkIsSure) {
   EXPECT_EQ(pose.GetRoll(&other, {{50, 50, 90, 110}}, degrees), -6);
   EXPECT_THROW(pose.GetRoll(&kPicture, {{50, 50, 90, 110}}, degrees), kvsdk::core::CV_Common_Exception);
   EXPECT_EQ(degrees[0], 7);
+  EXPECT_THAT(LoggedBy([&] {
+                pose.GetRoll(&other, {{50, 50, 90, 110}}, degrees);
+              }),
+              testing::HasSubstr("GetRoll only can process GRAY8, RGB888, RGBA8888, BGR888, BGRA8888 format image!"));
+  EXPECT_THAT(LoggedBy([&] {
+                pose.GetRoll(&kPicture, {{50, 50, 90, 110}}, degrees);
+              }),
+              testing::HasSubstr("output_blobs.size() == 1"));
   degrees.clear();
   EXPECT_EQ(pose.GetRoll(&kPicture, {}, degrees), -1);
 }

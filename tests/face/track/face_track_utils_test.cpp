@@ -26,7 +26,14 @@ struct Face {
 TEST(Curves, AreEvenlySpaced) {
   const Curve line = Interpolate_Curve_Point({{0, 0, 0}, {3, 4, 0}, {3, 4, 0}, {9, 12, 0}}, 4);
   ASSERT_EQ(line.size(), 4u);
-  for (int i = 0; i < 4; ++i) EXPECT_NEAR(line[i].x, 3 * i, 0.05) << i;
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_NEAR(line[i].x, 3 * i, 0.05) << i;
+    EXPECT_NEAR(line[i].y, 4 * i, 0.05) << i;
+  }
+  const Curve corner = Resample_Polyline_Point({{0, 0, 0}, {3, 4, 0}, {3, 11, 0}}, 4);  // 4 apart along the way
+  EXPECT_NEAR(corner[1].x, 2.4, 1e-4);
+  EXPECT_NEAR(corner[1].y, 3.2, 1e-4);
+  EXPECT_NEAR(corner[2].y, 7, 1e-4);
   const Curve repeated = Interpolate_Curve_Point({{1, 2, 3}, {1, 2, 4}}, 5);
   EXPECT_EQ(repeated.size(), 5u);
   EXPECT_EQ(repeated[4].z, 3);
@@ -53,6 +60,28 @@ TEST(ExtraFacePoints, StandWhereTheyBelong) {
   }
   GenerateExtraFacePoints(face.record, face.points.data());  // a second set would not fit
   EXPECT_EQ(face.record.points_ext_count, kExtraFacePoints);
+}
+
+// The arc runs from the right temple over a top to the left one. Here each half is a straight line of 17 steps from the
+// second point of the contour: the two points that steer it lie on that line.
+TEST(ExtraFacePoints, TheForeheadSpansTheTemples) {
+  Face face;
+  std::vector<Point3f>& points = face.points;
+  points[43] = {107, 70, 0};  // the top lies 1.75 lengths of the nose above its root: at (100, 0)
+  points[49] = {111, 110, 0};
+  points[74] = {27, 110, 0};  // half the way from the root to an eye, from the top: (60, 20) and (160, 20)
+  points[77] = {227, 110, 0};
+  points[0] = {0, 50, 0};
+  points[1] = {-36, 68, 0};
+  points[32] = {220, 40, 0};
+  points[31] = {253, 51, 0};
+  Insert_Face_Head_Point(face.record);
+  ASSERT_EQ(face.record.points_ext_count, 31);
+  for (int i = 0; i < 31; ++i) {
+    const int steps = std::abs(i - 15);  // from the top
+    EXPECT_NEAR(face.record.points_ext[i].x, i < 15 ? 100 + 9 * steps : 100 - 8 * steps, 0.2) << i;
+    EXPECT_NEAR(face.record.points_ext[i].y, i < 15 ? 3 * steps : 4 * steps, 0.2) << i;
+  }
 }
 
 TEST(ExtraFacePoints, TakeTheVisibilityOfTheirLandmarks) {

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "face/track/sampling.h"
 #include "face/track/small_world.h"
 #include "face/track/tracker_based_aligner.h"
 #include "face/track/tracker_facial.h"
@@ -29,6 +30,9 @@ class Aligner : public kvsdk::AlignerBase {
                          landmarks_result**) override {}
   int GetPointsCount() override { return 5; }
   Points GetMeanPose() override { return {}; }
+  std::vector<int> GetAuxiliaryList() override { return hint; }
+
+  std::vector<int> hint;
 
  private:
   // The person who is at most 4 pixels away.
@@ -82,6 +86,18 @@ TEST(TrackerBasedAligner, FindsFacesInEveryTurn) {
       EXPECT_NEAR((detection.rect.left + detection.rect.right) / 2, 40, 1) << quarter_turns;
       EXPECT_NEAR((detection.rect.top + detection.rect.bottom) / 2, 30, 1) << quarter_turns;
     }
+}
+
+TEST(TrackerBasedAligner, HandsBackTheOrientationOfItsAligner) {
+  const auto aligner = std::make_shared<Aligner>();
+  aligner->hint = {2};
+  kvsdk::TrackerBasedAligner tracker(aligner);
+  const Frame frame({{1, {40, 30}}});
+  cv_detection_result_t faces[] = {FaceOf(2, {10, 10}), FaceOf(1, {40, 30})};  // nobody is at the first
+  ASSERT_EQ(tracker.AddTargets(&frame.image, faces, 2, -1, &frame.image, 0, 1, nullptr), 1);
+  EXPECT_EQ(faces[0].orientation, -1);
+  EXPECT_EQ(faces[1].orientation, 2);
+  EXPECT_EQ(tracker.GetTargets()[0].detection.orientation, 2);
 }
 
 TEST(TrackerBasedAligner, FacesTakeTurns) {
@@ -160,6 +176,40 @@ TEST(TrackerOperations, FacesGoOutAndComeBack) {
   EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, nullptr, 5), 0);
   EXPECT_TRUE(tracker->GetTargets().empty());
   cv_common_tracking_compact_release_result(faces, count);
+}
+
+namespace {
+
+// Looks like a tracker with a detection thread, and notes what is asked of it.
+template <class R>
+struct Listener : kvsdk::TrackerAbstract<R> {
+  Listener() : kvsdk::TrackerAbstract<R>(Factory<R>().Create(), 1, 1) {}
+  const typename Listener::Targets& Track(const cv_image_t&, const kvsdk::track_param&) override {
+    return this->GetTargets();
+  }
+  void RequestDetect() override { asked = true; }
+  void ChangeSearch(std::function<void(kvsdk::FaceSearch&)>) override {}
+  kvsdk::SearchThreadSettings GetThreadSettings() override { return {.strategy = &strategy}; }
+
+  kvsdk::FixedSampleRateStrategy strategy{nullptr};
+  bool asked = false;
+};
+
+template <class R>
+bool GivenFacesAskForASearch() {
+  Listener<R> tracker;
+  typename kvsdk::TrackerOperations<R>::Record *none = nullptr, *out = nullptr;
+  int count = 0;
+  const Frame frame(People{});
+  EXPECT_EQ(kvsdk::TrackerOperations<R>::TrackWithTargets(&tracker, &frame.image, 0, nullptr, &none, &out, &count), 0);
+  return tracker.asked;
+}
+
+}  // namespace
+
+TEST(TrackerOperations, OnlyTrackersThatGoByLooksSearchAfterGivenFaces) {
+  EXPECT_TRUE(GivenFacesAskForASearch<kvsdk::template_facial_result>());
+  EXPECT_FALSE(GivenFacesAskForASearch<landmarks_result>());
 }
 
 namespace {

@@ -67,8 +67,8 @@ template <class R>
 struct FaceFollower : kvsdk::TrackerBase<R> {
   explicit FaceFollower(std::function<void()> before = [] {}) : before(std::move(before)) {}
 
-  int AddTargets(const cv_image_t* image, const cv_detection_result_t* detections, int count, int limit,
-                 const cv_image_t*, int quarter_turns, float scale, const cv_rect_t* crop) override {
+  int AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit, const cv_image_t*,
+                 int quarter_turns, float scale, const cv_rect_t* crop) override {
     added = {image->width, image->height, quarter_turns, scale, crop ? *crop : cv_rect_t{}};
     int taken = 0;
     for (int i = 0; i < count; ++i)

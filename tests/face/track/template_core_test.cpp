@@ -84,6 +84,10 @@ TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
   EXPECT_THAT(Edges(by_place.rect), ElementsAre(164, 114, 236, 186));
   EXPECT_NEAR(by_place.score, 0.5, 1e-3);
 
+  deltas[5] = 0.125f;  // in widths and heights of the anchor, at half the scale of the image
+  deltas[9 + 5] = -0.25f;
+  EXPECT_THAT(Edges(decode("0").rect), ElementsAre(175 + 16, 109 - 32, 257 + 16, 191 - 32));
+
   scores.assign(18, NAN);
   EXPECT_THAT(Edges(decode("0").rect), ElementsAre(168, 118, 232, 182));
 }

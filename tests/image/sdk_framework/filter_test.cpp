@@ -37,6 +37,8 @@ TEST(Filter, KnownRows) {
               ElementsAre(0, 0, 0, 0, 0));
   EXPECT_THAT(Row({50, 50, 50}, [](auto& src, auto& dst) { gaussianBlurImage(src, dst, 5, 0); }),
               ElementsAre(50, 50, 50));
+  EXPECT_THAT(Row({50, 50, 50}, [](auto& src, auto& dst) { gaussianBlurImage(src, dst, -1, 0); }),
+              ElementsAre(0, 0, 0));  // no taps
 }
 
 TEST(Filter, BlursEveryChannelAlike) {

@@ -1,0 +1,27 @@
+// How the face components refuse a package or an image: the condition that does not hold becomes a line of the log.
+#pragma once
+
+#include <string>
+
+#include "base/check.h"
+#include "cv_face.h"
+
+namespace kvsdk {
+
+// Returns `holds`.
+bool Holds(bool holds, const char* condition, base::Place at = base::Place::Here());
+
+// Throws CV_Common_Exception with the code, and the condition as its message.
+void Require(bool holds, const char* condition, int code = CV_E_MODEL_FAILED, base::Place at = base::Place::Here());
+
+struct Refusal {
+  int code = CV_OK;
+  std::string condition{};
+};
+
+// Why the component of this name cannot cut crops out of the image; code 0 when it can. The codes are VisitImage's.
+Refusal RefusalOf(const char* component, const cv_image_t* image);
+// The code of it, after its log line.
+int CheckImage(const char* component, const cv_image_t* image, base::Place at = base::Place::Here());
+
+}  // namespace kvsdk
