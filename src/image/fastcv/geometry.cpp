@@ -73,7 +73,7 @@ template <class T, int Cin, int Cout, int C>
 void armGaussianBlur(int height, int width, int inStride, const T* in, int kernelSize, float sigma, int outStride,
                      T* out) {
   imgcore::Blur(Image<const T>{height, width, inStride, in}, Image<T>{height, width, outStride, out}, C,
-                imgcore::GetGaussianKernel(kernelSize, sigma), imgcore::Mirror::kReflect101, StoreOf<T>());
+                imgcore::GetGaussianKernel(kernelSize, sigma), imgcore::Mirror::kReflect101);
 }
 
 template <class T, int Cin, int Cout, int C>

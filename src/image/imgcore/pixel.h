@@ -1,13 +1,12 @@
 // Pixel layouts, and the conversions that look at one pixel at a time.
 #pragma once
 
-#include <arm_neon.h>
-
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
 
+#include "image/imgcore/neon.h"
 #include "image/imgcore/numeric.h"
 
 namespace imgcore {
@@ -43,13 +42,8 @@ struct Interleaved {
 
   // Sixteen pixels at once, opaque when stored.
   static Colour<uint8x16_t> Load16(const uint8_t* pixels) {
-    if constexpr (kSize == 3) {
-      const uint8x16x3_t in = vld3q_u8(pixels);
-      return {in.val[kB], in.val[kG], in.val[kR], vdupq_n_u8(255)};
-    } else {
-      const uint8x16x4_t in = vld4q_u8(pixels);
-      return {in.val[kB], in.val[kG], in.val[kR], vdupq_n_u8(255)};
-    }
+    const auto in = LoadChannels<kSize>(pixels);
+    return {in.val[kB], in.val[kG], in.val[kR], vdupq_n_u8(255)};
   }
   static void Store16(uint8_t* pixels, uint8x16_t b, uint8x16_t g, uint8x16_t r) {
     if constexpr (kSize == 3) {
@@ -144,11 +138,38 @@ constexpr Colour<T> GrayColour(T gray) {
   return {gray, gray, gray, kOpaque<T>};
 }
 
+// The weights add up to 256: white stays 255.
+inline constexpr Colour<uint8_t> kGrayWeights = {.b = 29, .g = 150, .r = 77, .a = 0};
+
+inline uint8_t GrayOf(Colour<uint8_t> c) {
+  return static_cast<uint8_t>((kGrayWeights.b * c.b + kGrayWeights.g * c.g + kGrayWeights.r * c.r + 128) >> 8);
+}
+inline uint8x16_t GrayOf(Colour<uint8x16_t> c) {
+  const uint8x16_t blue = vdupq_n_u8(kGrayWeights.b), green = vdupq_n_u8(kGrayWeights.g),
+                   red = vdupq_n_u8(kGrayWeights.r);
+  uint16x8_t low = vmull_u8(vget_low_u8(c.b), vget_low_u8(blue)), high = vmull_high_u8(c.b, blue);
+  low = vmlal_u8(low, vget_low_u8(c.g), vget_low_u8(green));
+  high = vmlal_high_u8(high, c.g, green);
+  low = vmlal_u8(low, vget_low_u8(c.r), vget_low_u8(red));
+  high = vmlal_high_u8(high, c.r, red);
+  return vrshrn_high_n_u16(vrshrn_n_u16(low, 8), high, 8);
+}
+
 template <class In>
 void GrayRows(int height, int width, ptrdiff_t in_stride, const uint8_t* in, ptrdiff_t out_stride, uint8_t* out) {
-  MapRows<In, Gray>(height, width, in_stride, in, out_stride, out, [](Colour<uint8_t> c, auto) {
-    return GrayColour(static_cast<uint8_t>((29 * c.b + 150 * c.g + 77 * c.r + 128) >> 8));
-  });
+  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
+    ptrdiff_t x = 0;
+    if constexpr (In::kSize >= 3) {
+      for (; x + 32 <= width; x += 32) {  // two vectors, so that neither waits for itself
+        const uint8x16_t first = GrayOf(In::Load16(in + x * In::kSize));
+        const uint8x16_t second = GrayOf(In::Load16(in + (x + 16) * In::kSize));
+        Store(out + x, first);
+        Store(out + x + 16, second);
+      }
+      for (; x + 16 <= width; x += 16) Store(out + x, GrayOf(In::Load16(in + x * In::kSize)));
+    }
+    for (; x < width; ++x) out[x] = GrayOf(In::Load(in + x * In::kSize));
+  }
 }
 
 // The sum starts at green in whole groups of eight columns and at blue in the rest: the last bit can differ.

@@ -252,27 +252,23 @@ class TwoTap<uint8_t> {
     if constexpr (kRegisters == 4) return vqtbl4q_u8({part(0), part(1), part(2), part(3)}, places);
   }
 
+  // value = 128 * first + 128 * (second - first) * second weight / 2048, for the two bytes that a block picks. Each
+  // step runs over two blocks of all rows, so that none waits for itself.
   template <int kRegisters, size_t kRows>
   void LookUp(std::array<const uint8_t*, kRows> rows, std::array<int16_t*, kRows> out) const {
-    // Two blocks of all rows go side by side, step by step, so that none waits for itself.
-    constexpr size_t kParallel = 2 * kRows;
-    const auto each = [](auto step) {
-      [&]<size_t... k>(std::index_sequence<k...>) { (step(k, k / 2, k % 2), ...); }
-      (std::make_index_sequence<kParallel>());
-    };
-    std::array<uint8x16_t, kParallel> both;
-    std::array<int16x8_t, kParallel> first, change;
+    constexpr int kCount = 2 * kRows;  // k stands for block k % 2 in row k / 2
     const Block* const end = blocks_.data() + blocks_.size();
     ptrdiff_t at = 0;
     for (const Block* block = blocks_.data(); block < end; block += 2, at += 16) {
       const uint8x16_t places[2] = {Load<uint8x16_t>(block[0].places), Load<uint8x16_t>(block[1].places)};
       const int16x8_t weights[2] = {Load<int16x8_t>(block[0].weights), Load<int16x8_t>(block[1].weights)};
-      each([&](size_t k, size_t row, size_t i) { both[k] = Pick<kRegisters>(rows[row] + block[i].start, places[i]); });
-      each([&](size_t k, size_t, size_t) { first[k] = vreinterpretq_s16_u16(vshll_n_u8(vget_low_u8(both[k]), 7)); });
-      each(
-          [&](size_t k, size_t, size_t) { change[k] = first[k] - vreinterpretq_s16_u16(vshll_high_n_u8(both[k], 7)); });
-      each([&](size_t k, size_t, size_t i) { change[k] = vqdmulhq_s16(change[k], weights[i]); });
-      each([&](size_t k, size_t row, size_t i) { Store(out[row] + at + 8 * i, first[k] + change[k]); });
+      uint8x16_t bytes[kCount];
+      int16x8_t first[kCount], change[kCount];
+      for (int k = 0; k < kCount; ++k) bytes[k] = Pick<kRegisters>(rows[k / 2] + block[k % 2].start, places[k % 2]);
+      for (int k = 0; k < kCount; ++k) first[k] = vreinterpretq_s16_u16(vshll_n_u8(vget_low_u8(bytes[k]), 7));
+      for (int k = 0; k < kCount; ++k) change[k] = first[k] - vreinterpretq_s16_u16(vshll_high_n_u8(bytes[k], 7));
+      for (int k = 0; k < kCount; ++k) change[k] = vqdmulhq_s16(change[k], weights[k % 2]);
+      for (int k = 0; k < kCount; ++k) Store(out[k / 2] + at + 8 * (k % 2), first[k] + change[k]);
     }
   }
 
@@ -384,6 +380,24 @@ void ShrinkByCover(Image<const T> in, Image<T> out, int channels, double scale_x
   }
 }
 
+// The means of 2 x 2 pixels, for whole groups of eight of the `count` output pixels. Answers how many are done.
+template <int C, class Store>
+int HalveRows(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int count) {
+  constexpr bool kRounds = std::is_same_v<Store, Rounded>;
+  static_assert(kRounds || std::is_same_v<Store, Cut<>>);
+  int x = 0;
+  for (; x + 8 <= count; x += 8, upper += 16 * C, lower += 16 * C, out += 8 * C) {
+    const auto above = LoadChannels<C>(upper), below = LoadChannels<C>(lower);
+    uint8x8_t means[C];
+    for (int c = 0; c < C; ++c) {
+      const uint16x8_t sums = vpadalq_u8(vpaddlq_u8(above.val[c]), below.val[c]);
+      means[c] = kRounds ? vrshrn_n_u16(sums, 2) : vshrn_n_u16(sums, 2);
+    }
+    StoreChannels<C>(out, means);
+  }
+  return x;
+}
+
 // Averages blocks of whole pixels. Blocks cut by the right and lower border average what is left of them.
 template <class T, class Store>
 void ShrinkByBlocks(Image<const T> in, Image<T> out, int channels, int block_width, int block_height, Store store) {
@@ -391,8 +405,14 @@ void ShrinkByBlocks(Image<const T> in, Image<T> out, int channels, int block_wid
   const float share = 1 / static_cast<float>(block_width * block_height);
   for (int y = 0; y < out.height; ++y) {
     const int top = std::min(y * block_height, in.height), bottom = std::min(top + block_height, in.height);
-    T* to = out.Row(y);
-    for (int x = 0; x < out.width; ++x) {
+    int x = 0;
+    if constexpr (std::is_same_v<T, uint8_t>) {
+      constexpr std::array kHalve = {HalveRows<1, Store>, HalveRows<2, Store>, HalveRows<3, Store>,
+                                     HalveRows<4, Store>};
+      if (block_width == 2 && block_height == 2 && bottom - top == 2 && channels >= 1 && channels <= 4)
+        x = kHalve[channels - 1](in.Row(top), in.Row(top + 1), out.Row(y), std::min(out.width, in.width / 2));
+    }
+    for (T* to = out.Row(y) + ptrdiff_t{x} * channels; x < out.width; ++x) {
       const int left = std::min(x * block_width, in.width), right = std::min(left + block_width, in.width);
       const int pixels = (right - left) * (bottom - top);
       for (int c = 0; c < channels; ++c) {

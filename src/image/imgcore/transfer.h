@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -129,23 +130,51 @@ void Rotate(Image<const T> in, Image<T> out, int degree) {
   Walk<C>(clockwise ? last_row : in.data + last_pixel, clockwise ? -in.stride : in.stride, clockwise ? C : -C, out);
 }
 
-// Mirrors rows (left and right), their order, or both. Works in place when both strides are equal: whatever changes
-// places with each other is read before it is written.
+// 48 bytes hold whole pixels of every size. Where each comes from when the pixels change their order.
+template <int kPixel>
+constexpr std::array<uint8_t, 48> kMirroredPlaces = [] {
+  static_assert(48 % kPixel == 0);
+  std::array<uint8_t, 48> places{};
+  for (int i = 0; i < 48; ++i) places[i] = static_cast<uint8_t>(48 - (i / kPixel + 1) * kPixel + i % kPixel);
+  return places;
+}();
+
+// The first `count` pixels of the upper row change places with the same ones of the lower row, or with its last ones in
+// reverse. Both are read before either is written.
+template <int kPixel, bool kMirror>
+void ExchangePixels(const void* upper_in, const void* lower_in, void* upper_out, void* lower_out, int width,
+                    int count) {
+  const auto *from_upper = static_cast<const uint8_t*>(upper_in), *from_lower = static_cast<const uint8_t*>(lower_in);
+  auto *to_upper = static_cast<uint8_t*>(upper_out), *to_lower = static_cast<uint8_t*>(lower_out);
+  const ptrdiff_t row = ptrdiff_t{kPixel} * width, end = ptrdiff_t{kPixel} * count;
+  const uint8x16x3_t places = vld1q_u8_x3(kMirroredPlaces<kPixel>.data());
+  ptrdiff_t at = 0;
+  for (; at + 48 <= end; at += 48) {
+    const ptrdiff_t opposite = kMirror ? row - at - 48 : at;
+    const uint8x16x3_t upper = vld1q_u8_x3(from_upper + at), lower = vld1q_u8_x3(from_lower + opposite);
+    for (int i = 0; i < 3; ++i)
+      Store(to_upper + at + 16 * i, kMirror ? vqtbl3q_u8(lower, places.val[i]) : lower.val[i]);
+    for (int i = 0; i < 3; ++i)
+      Store(to_lower + opposite + 16 * i, kMirror ? vqtbl3q_u8(upper, places.val[i]) : upper.val[i]);
+  }
+  using Pixel = std::array<uint8_t, kPixel>;
+  for (; at < end; at += kPixel) {
+    const ptrdiff_t opposite = kMirror ? row - at - kPixel : at;
+    const Pixel upper = Load<Pixel>(from_upper + at), lower = Load<Pixel>(from_lower + opposite);
+    Store(to_upper + at, lower);
+    Store(to_lower + opposite, upper);
+  }
+}
+
+// Mirrors rows (left and right), their order, or both. Works in place when both strides are equal.
 template <int C, class T>
 void Flip(Image<const T> in, Image<T> out, bool left_right, bool up_down) {
+  if (out.Empty()) return;
+  const auto exchange = left_right ? ExchangePixels<C * sizeof(T), true> : ExchangePixels<C * sizeof(T), false>;
   for (int top = 0; top < (up_down ? (out.height + 1) / 2 : out.height); ++top) {
     const int bottom = up_down ? out.height - 1 - top : top;
-    const T *from_top = in.Row(top), *from_bottom = in.Row(bottom);
-    T *to_top = out.Row(top), *to_bottom = out.Row(bottom);
-    for (ptrdiff_t x = 0; x < (left_right ? (out.width + 1) / 2 : out.width); ++x)
-      for (ptrdiff_t c = 0; c < C; ++c) {
-        const ptrdiff_t left = C * x + c, right = left_right ? C * (out.width - 1 - x) + c : left;
-        const T a = from_top[left], b = from_top[right], d = from_bottom[left], e = from_bottom[right];
-        to_top[left] = e;
-        to_top[right] = d;
-        to_bottom[left] = b;
-        to_bottom[right] = a;
-      }
+    const int count = left_right && top == bottom ? (out.width + 1) / 2 : out.width;  // the halves of one row
+    exchange(in.Row(top), in.Row(bottom), out.Row(top), out.Row(bottom), out.width, count);
   }
 }
 

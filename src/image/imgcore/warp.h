@@ -206,68 +206,88 @@ struct ByteShareBlend {
   }
 };
 
+// Eight bytes of a source row for each of four output pixels.
+class FourSamples {
+ public:
+  FourSamples(const uint8_t* row, uint32x4_t places) {
+    const uint8x16_t first = vcombine_u8(Load<uint8x8_t>(row + places[0]), Load<uint8x8_t>(row + places[1]));
+    const uint8x16_t second = vcombine_u8(Load<uint8x8_t>(row + places[2]), Load<uint8x8_t>(row + places[3]));
+    bytes_ = vzipq_u8(vzip1q_u8(first, second), vzip2q_u8(first, second));
+  }
+
+  // Byte n of all four.
+  float32x4_t operator[](int n) const {
+    // Each byte becomes a word. Places from 128 on lie outside and give 0.
+    const uint8x16_t words = vreinterpretq_u8_u32(uint32x4_t{0x80808000, 0x80808001, 0x80808002, 0x80808003});
+    return vcvtq_f32_u32(vreinterpretq_u32_u8(vqtbl1q_u8(bytes_.val[n / 4], words + vdupq_n_u8(n % 4 * 4))));
+  }
+
+ private:
+  uint8x16x2_t bytes_;  // the first byte of all four, then the second, and so on
+};
+
+// Four pixels of C bytes, out of a vector for each channel.
+template <int C>
+uint8x16_t InterleaveFour(const uint16x4_t (&channels)[4]) {
+  constexpr uint8_t kPlaces[4][16] = {{0, 1, 2, 3},
+                                      {0, 4, 1, 5, 2, 6, 3, 7},
+                                      {0, 4, 8, 1, 5, 9, 2, 6, 10, 3, 7, 11},
+                                      {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15}};
+  const uint8x16_t planes = vcombine_u8(vqmovn_u16(vcombine_u16(channels[0], channels[1])),
+                                        vqmovn_u16(vcombine_u16(channels[2], channels[3])));
+  return vqtbl1q_u8(planes, Load<uint8x16_t>(kPlaces[C - 1]));
+}
+
+// Output pixels i to i + 3: for each channel, the blend of the source pixel and the next one in two rows.
+template <int C, class Tout, class Blend>
+[[gnu::always_inline]] inline auto BlendFour(const Blend& blend, const Cells<float>& cells, int i,
+                                             const uint8_t* source, uint32_t stride) {
+  const uint32x4_t places = Load<uint32x4_t>(cells.y + i) * stride + Load<uint32x4_t>(cells.x + i) * C;
+  const FourSamples upper(source, places), lower(source + stride, places);
+  float32x4_t parts[4];
+  for (int n = 0; n < 4; ++n) parts[n] = Load<float32x4_t>(cells.parts[n] + i);
+  if constexpr (std::is_same_v<Tout, float>) {
+    static_assert(C == 1);
+    return blend(parts, upper[0], upper[1], lower[0], lower[1]);
+  } else {
+    uint16x4_t channels[4] = {};
+    for (int c = 0; c < C; ++c) channels[c] = vqmovn_u32(blend(parts, upper[c], upper[C + c], lower[c], lower[C + c]));
+    return InterleaveFour<C>(channels);
+  }
+}
+
+template <int C>
+void StoreFour(float* out, float32x4_t pixels) {
+  Store(out, pixels);
+}
+template <int C>
+void StoreFour(uint8_t* out, uint8x16_t pixels) {
+  StoreFirst<4 * C>(out, pixels);
+}
+
 // Blends output pixels from `first` on, four at once, as long as their source pixels are inside and have eight bytes of
 // their row to the right. Answers where it stopped. Images of 2 GB and more go pixel by pixel.
 template <int C, class Store, class Tout>
 int BlendFours(const FusedBlend<Store>& blend, const Cells<float>& cells, int first, int count,
                const Image<const uint8_t>& in, Tout* out) {
   if (in.stride < 0 || in.height * in.stride > std::numeric_limits<int32_t>::max()) return first;
-  const auto end = [](int value) { return vdupq_n_u32(static_cast<uint32_t>(std::max(value, 0))); };
-  const uint32x4_t end_x = end(in.width - (7 + C) / C + 1), end_y = end(in.height - 1);
-  const uint32_t stride = static_cast<uint32_t>(in.stride);
-  const uint8_t *upper = in.data, *lower = in.data + stride;
-
+  const uint8_t* const source = in.data;
+  const auto stride = static_cast<uint32_t>(in.stride);
+  // Unsigned, so that negative places lie beyond the ends too.
+  const uint32x4_t end_x = vdupq_n_u32(std::max(in.width - (7 + C) / C + 1, 0)),
+                   end_y = vdupq_n_u32(std::max(in.height - 1, 0));
   const auto inside = [&](int i) {
     return i + 4 <= count &&
            vminvq_u32((Load<uint32x4_t>(cells.x + i) < end_x) & (Load<uint32x4_t>(cells.y + i) < end_y)) != 0;
   };
-  const auto four = [&](int i) {
-    const uint32x4_t places = Load<uint32x4_t>(cells.y + i) * stride + Load<uint32x4_t>(cells.x + i) * C;
-    // The first to fourth bytes from there on of all pixels, then the fifth to eighth.
-    const auto bytes = [&](const uint8_t* row) {
-      const uint8x16_t even = vcombine_u8(Load<uint8x8_t>(row + places[0]), Load<uint8x8_t>(row + places[1]));
-      const uint8x16_t odd = vcombine_u8(Load<uint8x8_t>(row + places[2]), Load<uint8x8_t>(row + places[3]));
-      return vzipq_u8(vzip1q_u8(even, odd), vzip2q_u8(even, odd));
-    };
-    const uint8x16x2_t rows[2] = {bytes(upper), bytes(lower)};
-    const auto value = [&](int row, int byte) {
-      // Each byte becomes a word. Places from 128 on lie outside and give 0.
-      const uint8x16_t words = vreinterpretq_u8_u32(uint32x4_t{0x80808000, 0x80808001, 0x80808002, 0x80808003});
-      return vcvtq_f32_u32(vreinterpretq_u32_u8(vqtbl1q_u8(rows[row].val[byte / 4], words + vdupq_n_u8(byte % 4 * 4))));
-    };
-    float32x4_t parts[4];
-    for (int n = 0; n < 4; ++n) parts[n] = Load<float32x4_t>(cells.parts[n] + i);
-    const auto channel = [&](int c) {
-      return blend(parts, value(0, c), value(0, C + c), value(1, c), value(1, C + c));
-    };
-    if constexpr (std::is_same_v<Tout, float>) {
-      return channel(0);
-    } else {
-      uint16x4_t words[4] = {};
-      for (int c = 0; c < C; ++c) words[c] = vqmovn_u32(channel(c));
-      const uint8x16_t planes =
-          vcombine_u8(vqmovn_u16(vcombine_u16(words[0], words[1])), vqmovn_u16(vcombine_u16(words[2], words[3])));
-      constexpr uint8_t kPixels[5][16] = {{},
-                                          {0, 1, 2, 3},
-                                          {0, 4, 1, 5, 2, 6, 3, 7},
-                                          {0, 4, 8, 1, 5, 9, 2, 6, 10, 3, 7, 11},
-                                          {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15}};
-      return vqtbl1q_u8(planes, Load<uint8x16_t>(kPixels[C]));
-    }
-  };
-  const auto put = [&](int i, auto pixels) {
-    if constexpr (std::is_same_v<Tout, float>)
-      imgcore::Store(out + i, pixels);
-    else
-      StoreFirst<4 * C>(out + C * i, pixels);
-  };
-
   for (; inside(first) && inside(first + 4); first += 8) {  // two groups, so that neither waits for itself
-    const auto pixels = four(first), more = four(first + 4);
-    put(first, pixels);
-    put(first + 4, more);
+    const auto pixels = BlendFour<C, Tout>(blend, cells, first, source, stride);
+    const auto more = BlendFour<C, Tout>(blend, cells, first + 4, source, stride);
+    StoreFour<C>(out + C * first, pixels);
+    StoreFour<C>(out + C * (first + 4), more);
   }
-  for (; inside(first); first += 4) put(first, four(first));
+  for (; inside(first); first += 4)
+    StoreFour<C>(out + C * first, BlendFour<C, Tout>(blend, cells, first, source, stride));
   return first;
 }
 // Other blends go pixel by pixel.

@@ -75,43 +75,44 @@ struct PixelForm {
   }
 };
 
-// From the position where a tile begins: in groups of four with refined estimates of 1 / w, the rest divided.
+// One row of the matrix along a row of a tile.
+struct Ramp {
+  float start, step;
+
+  Ramp(const float* row, int x, int y)
+      : start(std::fma(row[0], static_cast<float>(x), row[1] * static_cast<float>(y)) + row[2]), step(row[0]) {}
+  float At(float column) const { return std::fma(step, column, start); }
+  float32x4_t At(float32x4_t columns) const { return start + columns * step; }  // not fused
+};
+
+// x / w + half and y / w + half, from the position where a tile begins. In groups of four, 1 / w is an estimate that is
+// refined twice; the rest is divided.
 struct TileForm {
   const float* m;
   float half;
 
   void operator()(int x, int y, int count, Positions* positions) const {
-    const auto start = [&](int row) {
-      return std::fma(m[row], static_cast<float>(x), m[row + 1] * static_cast<float>(y)) + m[row + 2];
-    };
-    const float start_x = start(0), start_y = start(3), start_w = start(6), step_x = m[0], step_y = m[3], step_w = m[6];
-    // Two groups at a time, step by step, so that neither waits for itself.
-    constexpr int kGroups = 2;
-    using Groups = std::array<float32x4_t, kGroups>;
-    const auto each = [](auto step) {
-      for (int k = 0; k < kGroups; ++k) step(k);
-    };
+    const Ramp along_x(m, x, y), along_y(m + 3, x, y), along_w(m + 6, x, y);
     const float32x4_t middle = vdupq_n_f32(half);
-    Groups column = {float32x4_t{0, 1, 2, 3}, float32x4_t{4, 5, 6, 7}}, w, reciprocal, correction, at_x, at_y;
+    constexpr int kGroups = 4;  // each step runs over all of them, so that none waits for itself
+    static_assert(imgcore::kTile % (4 * kGroups) == 0);
+    float32x4_t columns[kGroups] = {{0, 1, 2, 3}, {4, 5, 6, 7}, {8, 9, 10, 11}, {12, 13, 14, 15}};
     for (int i = 0; i + 4 <= count; i += 4 * kGroups) {
-      each([&](int k) { w[k] = start_w + column[k] * step_w; });
-      each([&](int k) { reciprocal[k] = vrecpeq_f32(w[k]); });
-      for (int refinement = 0; refinement < 2; ++refinement) {
-        each([&](int k) { correction[k] = vrecpsq_f32(w[k], reciprocal[k]); });
-        each([&](int k) { reciprocal[k] = reciprocal[k] * correction[k]; });
+      float32x4_t w[kGroups], reciprocal[kGroups];
+      for (int k = 0; k < kGroups; ++k) w[k] = along_w.At(columns[k]);
+      for (int k = 0; k < kGroups; ++k) reciprocal[k] = vrecpeq_f32(w[k]);
+      for (int k = 0; k < kGroups; ++k) reciprocal[k] *= vrecpsq_f32(w[k], reciprocal[k]);
+      for (int k = 0; k < kGroups; ++k) reciprocal[k] *= vrecpsq_f32(w[k], reciprocal[k]);
+      for (int k = 0; k < kGroups; ++k) {
+        imgcore::Store(positions->x + i + 4 * k, Limit(vfmaq_f32(middle, reciprocal[k], along_x.At(columns[k]))));
+        imgcore::Store(positions->y + i + 4 * k, Limit(vfmaq_f32(middle, reciprocal[k], along_y.At(columns[k]))));
+        columns[k] += 4 * kGroups;
       }
-      each([&](int k) { at_x[k] = vfmaq_f32(middle, reciprocal[k], start_x + column[k] * step_x); });
-      each([&](int k) { at_y[k] = vfmaq_f32(middle, reciprocal[k], start_y + column[k] * step_y); });
-      each([&](int k) { at_x[k] = Limit(at_x[k]); });
-      each([&](int k) { at_y[k] = Limit(at_y[k]); });
-      each([&](int k) { imgcore::Store(positions->x + i + 4 * k, at_x[k]); });
-      each([&](int k) { imgcore::Store(positions->y + i + 4 * k, at_y[k]); });
-      each([&](int k) { column[k] += 4 * kGroups; });
     }
     for (int i = count / 4 * 4; i < count; ++i) {
-      const float offset = static_cast<float>(i), w = std::fma(step_w, offset, start_w);
-      positions->x[i] = Limit(std::fma(step_x, offset, start_x) / w + half);
-      positions->y[i] = Limit(std::fma(step_y, offset, start_y) / w + half);
+      const float column = static_cast<float>(i);
+      positions->x[i] = Limit(along_x.At(column) / along_w.At(column) + half);
+      positions->y[i] = Limit(along_y.At(column) / along_w.At(column) + half);
     }
   }
 };

@@ -8,7 +8,6 @@
 
 #include "image/imgcore/blur.h"
 #include "image/imgcore/instances.h"
-#include "image/imgcore/store.h"
 #include "image/imgcore/transfer.h"
 
 namespace vrk::cv::arm {
@@ -33,13 +32,9 @@ void GaussianBlur(int height, int width, int inWidthStride, const T* inData, int
       return imgcore::BlurInOneSweep(source, out, C, taps);
     }
   }
-  const auto blur = [&](Mirror mirror) {
-    using Store = std::conditional_t<std::is_same_v<T, float>, imgcore::AsIs, imgcore::Rounded>;
-    imgcore::Blur(in, out, C, taps, mirror, Store());
-  };
-  if (borderType == BORDER_TYPE_REPLICATE) blur(Mirror::kReplicate);
-  if (borderType == BORDER_TYPE_REFLECT) blur(Mirror::kReflect);
-  if (borderType == BORDER_TYPE_REFLECT_101) blur(Mirror::kReflect101);
+  if (borderType == BORDER_TYPE_REPLICATE) imgcore::Blur(in, out, C, taps, Mirror::kReplicate);
+  if (borderType == BORDER_TYPE_REFLECT) imgcore::Blur(in, out, C, taps, Mirror::kReflect);
+  if (borderType == BORDER_TYPE_REFLECT_101) imgcore::Blur(in, out, C, taps, Mirror::kReflect101);
 }
 
 template <class T, int C>

@@ -21,7 +21,8 @@ enum BorderType : int32_t {
 
 namespace arm {
 
-// Parameters that many kernels begin with: two images, and two YUV images with chroma in pairs or in planes.
+// For declarations, the parameters that many kernels begin with: two images, and two YUV images with chroma in pairs or
+// in planes.
 #define VRKCV_IMAGES(T)                                                                                           \
   int inHeight, int inWidth, int inWidthStride, const T *inData, int outHeight, int outWidth, int outWidthStride, \
       T *outData

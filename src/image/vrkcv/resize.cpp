@@ -59,12 +59,27 @@ void ResizeBilinear(Image<const T> in, Image<T> out) {
   imgcore::ResizeTwoTap<imgcore::Linear>(in, out, C);
 }
 
+struct LinearResize {
+  template <int C, class T>
+  void Run(Image<const T> in, Image<T> out, Plane) const {
+    ResizeBilinear<C>(in, out);
+  }
+};
+
+struct NearestResize {
+  template <int C, class T>
+  void Run(Image<const T> in, Image<T> out, Plane) const {
+    imgcore::ResizeNearest<C>(in, out);
+  }
+};
+
 // Bytes are cut, not rounded. All planes of an image follow its luma.
 struct AreaResize {
-  bool shrinks;
+  bool shrinks = false;
 
   template <int C, class T>
-  void Run(Image<const T> in, Image<T> out) const {
+  void Run(Image<const T> in, Image<T> out, Plane plane = Plane::kLuma) {
+    if (plane == Plane::kLuma) shrinks = in.height >= out.height && in.width >= out.width;
     using Store = std::conditional_t<sizeof(T) == 1, imgcore::Cut<>, imgcore::Finite>;
     if (shrinks)
       imgcore::ShrinkByArea(in, out, C, Store());
@@ -76,16 +91,22 @@ struct AreaResize {
 }  // namespace
 
 template <class T, int C>
-void ResizeLinear(VRKCV_IMAGES(T)) {
-  ResizeBilinear<C>(VRKCV_IN, VRKCV_OUT);
+void ResizeLinear(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                  int outWidthStride, T* outData) {
+  ResizeBilinear<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                    Image<T>{outHeight, outWidth, outWidthStride, outData});
 }
 template <class T, int C>
-void ResizeNearestPoint(VRKCV_IMAGES(T)) {
-  imgcore::ResizeNearest<C>(VRKCV_IN, VRKCV_OUT);
+void ResizeNearestPoint(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                        int outWidthStride, T* outData) {
+  imgcore::ResizeNearest<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                            Image<T>{outHeight, outWidth, outWidthStride, outData});
 }
 template <class T, int C>
-void ResizeArea(VRKCV_IMAGES(T)) {
-  AreaResize{inHeight >= outHeight && inWidth >= outWidth}.Run<C>(VRKCV_IN, VRKCV_OUT);
+void ResizeArea(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                int outWidthStride, T* outData) {
+  AreaResize().Run<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                      Image<T>{outHeight, outWidth, outWidthStride, outData});
 }
 
 #define INTERLEAVED(T, C)               \
@@ -94,29 +115,13 @@ void ResizeArea(VRKCV_IMAGES(T)) {
   INSTANTIATE(ResizeArea<T, C>)
 FOR_ALL_PIXELS(INTERLEAVED)
 
-// The last argument resizes `in` to `out`, planes of C channels.
-#define YUV(nv12, nv21, i420, ...)                                                        \
-  template <class T>                                                                      \
-  void nv12(VRKCV_PAIRS(T)) {                                                             \
-    ForPairs(VRKCV_PAIRS_NAMES, [=]<int C>(auto in, auto out, Plane) { __VA_ARGS__; });   \
-  }                                                                                       \
-  template <class T>                                                                      \
-  void nv21(VRKCV_PAIRS(T)) {                                                             \
-    nv12(VRKCV_PAIRS_NAMES);                                                              \
-  }                                                                                       \
-  template <class T>                                                                      \
-  void i420(VRKCV_PLANES(T)) {                                                            \
-    ForPlanes(VRKCV_PLANES_NAMES, [=]<int C>(auto in, auto out, Plane) { __VA_ARGS__; }); \
-  }                                                                                       \
-  INSTANTIATE(nv12<uint8_t>)                                                              \
-  INSTANTIATE(nv12<float>)                                                                \
-  INSTANTIATE(nv21<uint8_t>)                                                              \
-  INSTANTIATE(nv21<float>)                                                                \
-  INSTANTIATE(i420<uint8_t>)                                                              \
+#define BYTES_AND_FLOATS(nv12, nv21, i420, kernel) \
+  YUV_KERNELS(nv12, nv21, i420, kernel)            \
+  INSTANTIATE(nv12<float>)                         \
+  INSTANTIATE(nv21<float>)                         \
   INSTANTIATE(i420<float>)
-YUV(ResizeLinear_NV12, ResizeLinear_NV21, ResizeLinear_I420, ResizeBilinear<C>(in, out))
-YUV(ResizeNearestPoint_NV12, ResizeNearestPoint_NV21, ResizeNearestPoint_I420, imgcore::ResizeNearest<C>(in, out))
-YUV(ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420,
-    AreaResize{inHeight >= outHeight && inWidth >= outWidth}.Run<C>(in, out))
+BYTES_AND_FLOATS(ResizeLinear_NV12, ResizeLinear_NV21, ResizeLinear_I420, LinearResize())
+BYTES_AND_FLOATS(ResizeNearestPoint_NV12, ResizeNearestPoint_NV21, ResizeNearestPoint_I420, NearestResize())
+BYTES_AND_FLOATS(ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420, AreaResize())
 
 }  // namespace vrk::cv::arm

@@ -5,9 +5,24 @@
 #include "image/vrkcv/planes.h"
 
 namespace vrk::cv::arm {
+namespace {
+
+using imgcore::Image;
+
+struct Rotation {
+  int degree;
+
+  template <int C, class T>
+  void Run(Image<const T> in, Image<T> out, Plane) const {
+    imgcore::Rotate<C>(in, out, degree);
+  }
+};
+
+}  // namespace
 
 template <class T, int C>
-void Crop(VRKCV_IMAGES(T), int left, int top, float scale) {
+void Crop(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+          int outWidthStride, T* outData, int left, int top, float scale) {
   const auto report = [](const char* text, int line = __builtin_LINE()) {
     if (LogThreshold() <= kLogError)
       WriteLog(kLogError, "[VRK3CV]", sizeof(T) == 1 ? "crop_u8" : "crop_f32", line, "%s", text);
@@ -17,32 +32,23 @@ void Crop(VRKCV_IMAGES(T), int left, int top, float scale) {
   if (missing) report("Buffer pointer is NULL!");
   if (outside) report("Out of Range!");
   if (missing || outside) return;
-  const imgcore::Image<const T> in{outHeight, outWidth, inWidthStride, VRKCV_IN.Row(top) + ptrdiff_t{C} * left};
+  const Image<const T> in{outHeight, outWidth, inWidthStride,
+                          inData + ptrdiff_t{top} * inWidthStride + ptrdiff_t{C} * left};
   // Pairs of bytes are cut, all others rounded.
-  imgcore::ScaleRows<C>(in, VRKCV_OUT, scale, C == 2 ? 0 : 0.5f);
+  imgcore::ScaleRows<C>(in, Image<T>{outHeight, outWidth, outWidthStride, outData}, scale, C == 2 ? 0 : 0.5f);
 }
 
 template <class T, int C>
 void Flip(int height, int width, int inWidthStride, const T* inData, int outWidthStride, T* outData, int flipCode) {
-  imgcore::Flip<C>(imgcore::Image<const T>{height, width, inWidthStride, inData},
-                   imgcore::Image<T>{height, width, outWidthStride, outData}, flipCode != 0, flipCode <= 0);
+  imgcore::Flip<C>(Image<const T>{height, width, inWidthStride, inData},
+                   Image<T>{height, width, outWidthStride, outData}, flipCode != 0, flipCode <= 0);
 }
 
 template <class T, int C>
-void RotateNx90degree(VRKCV_IMAGES(T), int degree) {
-  imgcore::Rotate<C>(VRKCV_IN, VRKCV_OUT, degree);
-}
-template <class T>
-void RotateNx90degree_NV12(VRKCV_PAIRS(T), int degree) {
-  ForPairs(VRKCV_PAIRS_NAMES, [=]<int C>(auto in, auto out, Plane) { imgcore::Rotate<C>(in, out, degree); });
-}
-template <class T>
-void RotateNx90degree_NV21(VRKCV_PAIRS(T), int degree) {
-  RotateNx90degree_NV12(VRKCV_PAIRS_NAMES, degree);
-}
-template <class T>
-void RotateNx90degree_I420(VRKCV_PLANES(T), int degree) {
-  ForPlanes(VRKCV_PLANES_NAMES, [=]<int C>(auto in, auto out, Plane) { imgcore::Rotate<C>(in, out, degree); });
+void RotateNx90degree(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                      int outWidthStride, T* outData, int degree) {
+  imgcore::Rotate<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                     Image<T>{outHeight, outWidth, outWidthStride, outData}, degree);
 }
 
 #define INTERLEAVED(T, C) \
@@ -51,8 +57,6 @@ void RotateNx90degree_I420(VRKCV_PLANES(T), int degree) {
   INSTANTIATE(RotateNx90degree<T, C>)
 FOR_ALL_PIXELS(INTERLEAVED)
 
-INSTANTIATE(RotateNx90degree_NV12<uint8_t>)
-INSTANTIATE(RotateNx90degree_NV21<uint8_t>)
-INSTANTIATE(RotateNx90degree_I420<uint8_t>)
+YUV_KERNELS(RotateNx90degree_NV12, RotateNx90degree_NV21, RotateNx90degree_I420, Rotation{degree}, int degree)
 
 }  // namespace vrk::cv::arm

@@ -129,18 +129,32 @@ void PerspectiveLinear(Image<const T> in, Image<T> out, const float* matrix, Bor
                                 Outside<float, C>(value).data());
 }
 
-// Chroma is sampled at half the way of its luma; its neutral value is 128.
-struct PlaneWarp {
-  const float* matrix;
-  float chroma[9];
+enum class Warp { kAffineNearest, kAffineLinear, kPerspectiveNearest, kPerspectiveLinear };
 
-  PlaneWarp(const float* m, int size) : matrix(m) {
-    std::copy_n(m, size, chroma);
-    chroma[2] *= 0.5f;
-    chroma[5] *= 0.5f;
+// Chroma is sampled at half the way of its luma; its neutral value is 128.
+template <Warp kWarp>
+struct PlaneWarp {
+  PlaneWarp(const float* matrix, BorderType type) : matrix(matrix), type(type) {}
+
+  template <int C, class T>
+  void Run(Image<const T> in, Image<T> out, Plane plane) const {
+    constexpr bool kAffine = kWarp == Warp::kAffineNearest || kWarp == Warp::kAffineLinear;
+    if (!kAffine && !IsKnown(type)) return;
+    float m[9];
+    std::copy_n(matrix, kAffine ? 6 : 9, m);
+    if (plane == Plane::kChroma) {
+      m[2] *= 0.5f;
+      m[5] *= 0.5f;
+    }
+    const T black = plane == Plane::kLuma ? 0 : 128;
+    if constexpr (kWarp == Warp::kAffineNearest) AffineNearest<C>(in, out, m, type, black);
+    if constexpr (kWarp == Warp::kAffineLinear) AffineLinear<C>(in, out, m, type, black);
+    if constexpr (kWarp == Warp::kPerspectiveNearest) PerspectiveNearest<C>(in, out, m, type, black);
+    if constexpr (kWarp == Warp::kPerspectiveLinear) PerspectiveLinear<C>(in, out, m, type, black);
   }
-  const float* Matrix(Plane plane) const { return plane == Plane::kLuma ? matrix : chroma; }
-  static uint8_t Black(Plane plane) { return plane == Plane::kLuma ? 0 : 128; }
+
+  const float* matrix;
+  BorderType type;
 };
 
 template <int C, class T>
@@ -162,20 +176,28 @@ void RemapBilinear(Image<const T> in, Image<T> out, const float* mapX, const flo
 }  // namespace
 
 template <class T, int C>
-void RemapNearestPoint(VRKCV_IMAGES(T), const float* mapX, const float* mapY, BorderType border_type, T borderValue) {
+void RemapNearestPoint(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                       int outWidthStride, T* outData, const float* mapX, const float* mapY, BorderType border_type,
+                       T borderValue) {
   if (!IsKnown(border_type)) return;
   const imgcore::NearestTo<imgcore::Maps, imgcore::RoundAway> grid{{mapX, mapY, outWidth}, {}};
-  imgcore::WarpNearest<C>(VRKCV_IN, VRKCV_OUT, grid, ToBorder(border_type), Outside<T, C>(borderValue).data());
+  imgcore::WarpNearest<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                          Image<T>{outHeight, outWidth, outWidthStride, outData}, grid, ToBorder(border_type),
+                          Outside<T, C>(borderValue).data());
 }
 template <class T, int C>
-void RemapLinear(VRKCV_IMAGES(T), const float* mapX, const float* mapY, BorderType border_type, T borderValue) {
-  RemapBilinear<C>(VRKCV_IN, VRKCV_OUT, mapX, mapY, border_type, borderValue);
+void RemapLinear(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                 int outWidthStride, T* outData, const float* mapX, const float* mapY, BorderType border_type,
+                 T borderValue) {
+  RemapBilinear<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                   Image<T>{outHeight, outWidth, outWidthStride, outData}, mapX, mapY, border_type, borderValue);
 }
 template <class T>
-void RemapLinear(int channels, VRKCV_IMAGES(T), const float* mapX, const float* mapY, BorderType border_type,
-                 T borderValue) {
-  const auto in = VRKCV_IN;
-  const auto out = VRKCV_OUT;
+void RemapLinear(int channels, int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight,
+                 int outWidth, int outWidthStride, T* outData, const float* mapX, const float* mapY,
+                 BorderType border_type, T borderValue) {
+  const Image<const T> in{inHeight, inWidth, inWidthStride, inData};
+  const Image<T> out{outHeight, outWidth, outWidthStride, outData};
   if (channels == 3) return RemapBilinear<3>(in, out, mapX, mapY, border_type, borderValue);
   if (channels == 4) return RemapBilinear<4>(in, out, mapX, mapY, border_type, borderValue);
   if (channels < 1 || out.Empty()) return;
@@ -195,60 +217,50 @@ void RemapLinear(int channels, VRKCV_IMAGES(T), const float* mapX, const float* 
 }
 
 template <class T, int C>
-void WarpAffineNearestPoint(VRKCV_IMAGES(T), const float* affineMatrix, BorderType borderType, T borderValue) {
-  AffineNearest<C>(VRKCV_IN, VRKCV_OUT, affineMatrix, borderType, borderValue);
+void WarpAffineNearestPoint(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                            int outWidthStride, T* outData, const float* affineMatrix, BorderType borderType,
+                            T borderValue) {
+  AffineNearest<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                   Image<T>{outHeight, outWidth, outWidthStride, outData}, affineMatrix, borderType, borderValue);
 }
 template <class T, int C>
-void WarpAffineLinear(VRKCV_IMAGES(T), const float* affineMatrix, BorderType borderType, T borderValue) {
-  AffineLinear<C>(VRKCV_IN, VRKCV_OUT, affineMatrix, borderType, borderValue);
+void WarpAffineLinear(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                      int outWidthStride, T* outData, const float* affineMatrix, BorderType borderType, T borderValue) {
+  AffineLinear<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                  Image<T>{outHeight, outWidth, outWidthStride, outData}, affineMatrix, borderType, borderValue);
 }
 template <class T, int C>
-void WarpPerspectiveNearestPoint(VRKCV_IMAGES(T), const float* perspectiveMatrix, BorderType borderType,
-                                 T borderValue) {
-  PerspectiveNearest<C>(VRKCV_IN, VRKCV_OUT, perspectiveMatrix, borderType, borderValue);
+void WarpPerspectiveNearestPoint(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight,
+                                 int outWidth, int outWidthStride, T* outData, const float* perspectiveMatrix,
+                                 BorderType borderType, T borderValue) {
+  PerspectiveNearest<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                        Image<T>{outHeight, outWidth, outWidthStride, outData}, perspectiveMatrix, borderType,
+                        borderValue);
 }
 template <class T, int C>
-void WarpPerspectiveLinear(VRKCV_IMAGES(T), const float* perspectiveMatrix, BorderType borderType, T borderValue) {
+void WarpPerspectiveLinear(int inHeight, int inWidth, int inWidthStride, const T* inData, int outHeight, int outWidth,
+                           int outWidthStride, T* outData, const float* perspectiveMatrix, BorderType borderType,
+                           T borderValue) {
   if constexpr (sizeof(T) == 1 && C == 1) {
-    imgcore::WarpLinear<1, int32_t>(VRKCV_IN, VRKCV_OUT, PerspectiveShares{perspectiveMatrix},
-                                    imgcore::ByteShareBlend(), ToBorder(borderType),
-                                    Outside<int32_t, 1>(borderValue).data());
+    imgcore::WarpLinear<1, int32_t>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                                    Image<T>{outHeight, outWidth, outWidthStride, outData},
+                                    PerspectiveShares{perspectiveMatrix}, imgcore::ByteShareBlend(),
+                                    ToBorder(borderType), Outside<int32_t, 1>(borderValue).data());
   } else {
-    PerspectiveLinear<C>(VRKCV_IN, VRKCV_OUT, perspectiveMatrix, borderType, borderValue);
+    PerspectiveLinear<C>(Image<const T>{inHeight, inWidth, inWidthStride, inData},
+                         Image<T>{outHeight, outWidth, outWidthStride, outData}, perspectiveMatrix, borderType,
+                         borderValue);
   }
 }
 
-// Six warps of YUV images: for chroma in pairs, which have two names, and in planes.
-#define YUV_WARP(nv12, nv21, i420, matrix_size, warp, condition)               \
-  template <class T>                                                           \
-  void nv12(VRKCV_PAIRS(T), const float* matrix, BorderType type) {            \
-    if (!(condition)) return;                                                  \
-    const PlaneWarp planes(matrix, matrix_size);                               \
-    ForPairs(VRKCV_PAIRS_NAMES, [&]<int C>(auto in, auto out, Plane plane) {   \
-      warp<C>(in, out, planes.Matrix(plane), type, planes.Black(plane));       \
-    });                                                                        \
-  }                                                                            \
-  template <class T>                                                           \
-  void nv21(VRKCV_PAIRS(T), const float* matrix, BorderType type) {            \
-    nv12(VRKCV_PAIRS_NAMES, matrix, type);                                     \
-  }                                                                            \
-  template <class T>                                                           \
-  void i420(VRKCV_PLANES(T), const float* matrix, BorderType type) {           \
-    if (!(condition)) return;                                                  \
-    const PlaneWarp planes(matrix, matrix_size);                               \
-    ForPlanes(VRKCV_PLANES_NAMES, [&]<int C>(auto in, auto out, Plane plane) { \
-      warp<C>(in, out, planes.Matrix(plane), type, planes.Black(plane));       \
-    });                                                                        \
-  }                                                                            \
-  INSTANTIATE(nv12<uint8_t>)                                                   \
-  INSTANTIATE(nv21<uint8_t>)                                                   \
-  INSTANTIATE(i420<uint8_t>)
-YUV_WARP(WarpAffineNearestPoint_NV12, WarpAffineNearestPoint_NV21, WarpAffineNearestPoint_I420, 6, AffineNearest, true)
-YUV_WARP(WarpAffineLinear_NV12, WarpAffineLinear_NV21, WarpAffineLinear_I420, 6, AffineLinear, true)
-YUV_WARP(WarpPerspectiveNearestPoint_NV12, WarpPerspectiveNearestPoint_NV21, WarpPerspectiveNearestPoint_I420, 9,
-         PerspectiveNearest, IsKnown(type))
-YUV_WARP(WarpPerspectiveLinear_NV12, WarpPerspectiveLinear_NV21, WarpPerspectiveLinear_I420, 9, PerspectiveLinear,
-         IsKnown(type))
+YUV_KERNELS(WarpAffineNearestPoint_NV12, WarpAffineNearestPoint_NV21, WarpAffineNearestPoint_I420,
+            PlaneWarp<Warp::kAffineNearest>(matrix, type), const float* matrix, BorderType type)
+YUV_KERNELS(WarpAffineLinear_NV12, WarpAffineLinear_NV21, WarpAffineLinear_I420,
+            PlaneWarp<Warp::kAffineLinear>(matrix, type), const float* matrix, BorderType type)
+YUV_KERNELS(WarpPerspectiveNearestPoint_NV12, WarpPerspectiveNearestPoint_NV21, WarpPerspectiveNearestPoint_I420,
+            PlaneWarp<Warp::kPerspectiveNearest>(matrix, type), const float* matrix, BorderType type)
+YUV_KERNELS(WarpPerspectiveLinear_NV12, WarpPerspectiveLinear_NV21, WarpPerspectiveLinear_I420,
+            PlaneWarp<Warp::kPerspectiveLinear>(matrix, type), const float* matrix, BorderType type)
 
 #define INTERLEAVED(T, C)                                                                      \
   INSTANTIATE(RemapNearestPoint<T, C>)                                                         \

@@ -6,6 +6,7 @@
 #include <new>
 #include <vector>
 
+#include "image/fastcv/geometry.h"
 #include "image/imgcore/test_image.h"
 
 namespace {
@@ -65,6 +66,20 @@ TEST(PortableBlur, SpotsSpread) {
   EXPECT_EQ(Blurred(corner, 9, 0, BORDER_TYPE_REFLECT).At(0, 0), 48);
   EXPECT_EQ(Blurred(corner, 9, 0, BORDER_TYPE_REPLICATE).At(0, 0), 98);
   EXPECT_EQ(Blurred(corner, 3, 0, BORDER_TYPE_CONSTANT).At(0, 0), 77);  // nothing is written
+}
+
+// The two ways differ by their rounding alone, as long as they see the same pixels.
+TEST(PortableBlur, OneSweepAgreesWithTwoPasses) {
+  TestImage<u8> in(12, 37, 3);
+  in.FillRandomly();
+  for (int size : {3, 5, 7}) {
+    const TestImage<u8> swept = Blurred<u8, 3>(in, size, 1.2f);
+    TestImage<u8> twice = in;
+    QMT::fastcv::armGaussianBlur<u8, 3, 3, 3>(12, 37, in.stride, twice.data(), size, 1.2f, in.stride, twice.data());
+    for (int y = 0; y < 12; ++y)
+      for (int x = 0; x < 37; ++x)
+        ASSERT_NEAR(swept.At(x, y, x % 3), twice.At(x, y, x % 3), 2) << size << " " << x << "," << y;
+  }
 }
 
 TEST(PortableBlur, ChannelsStayApart) {

@@ -120,9 +120,33 @@ TEST(PortableGeometry, CropsAndReports) {
   EXPECT_THAT(out, ElementsAre(9, 9, 9, 9));
 }
 
+// This library cuts the mean of four bytes, the fast one rounds it.
+template <int C>
+void SweepHalves() {
+  for (int width : {1, 8, 19}) {
+    TestImage<u8> in(4, 2 * width, C, 1), out(2, width, C, 2);
+    in.FillRandomly();
+    const auto sum = [&](int x, int y, int c) {
+      return in.At(2 * x, 2 * y, c) + in.At(2 * x + 1, 2 * y, c) + in.At(2 * x, 2 * y + 1, c) +
+             in.At(2 * x + 1, 2 * y + 1, c);
+    };
+    Apply(ResizeArea<u8, C>, in, out);
+    ExpectImage(out, [&](int x, int y, int c) { return sum(x, y, c) / 4; });
+    Apply(QMT::fastcv::armResizeArea<u8, C, u8, C, C>, in, out);
+    ExpectImage(out, [&](int x, int y, int c) { return (sum(x, y, c) + 2) / 4; });
+  }
+}
+
+TEST(PortableGeometry, HalvesByArea) {
+  SweepHalves<1>();
+  SweepHalves<2>();
+  SweepHalves<3>();
+  SweepHalves<4>();
+}
+
 template <class T, int C>
 void SweepFlips() {
-  for (int width : {1, 4, 17})
+  for (int width : {1, 4, 17, 31, 95, 100})  // around one and two blocks of 48 bytes
     for (int height : {1, 2, 5})
       for (int code : {0, 2, -1}) {
         SCOPED_TRACE(testing::Message() << width << " x " << height << ", code " << code);
