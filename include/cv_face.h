@@ -141,7 +141,7 @@ typedef struct cv_face_landmarks_t {
   uint8_t* occlusion;                /* a byte per point, non-zero for a VISIBLE point; may be null */
   int32_t count;                     /* 21, 106 or 282 */
   int32_t aux0;
-  float point_score;                 /* confidence of the landmarks */
+  float point_score;                 /* confidence of the landmarks: 0 to 1 from the detector, 0 to 10 from the tracker */
   float aux1;
   cv_face_extra_landmarks_t* extra;  /* may be null */
   float* point_values;               /* a value per point; may be null */
@@ -166,15 +166,15 @@ typedef struct cv_face_result_t {
 
 typedef struct cv_face_attribute_classify_t {
   int32_t gender;      /* 1 male, 0 female */
-  float gender_score;
+  float gender_score;  /* from 0, surely female, to 1, surely male; below 0.51 for a face that counts as female */
   float age;           /* years */
-  uint32_t yellow : 6, black : 6, white : 6, brown : 6, unused : 8; /* each 0 to 50 */
+  uint32_t yellow : 6, black : 6, white : 6, brown : 6, unused : 8; /* each 0 to 50; only with a category "Race" */
 } cv_face_attribute_classify_t;
 
 typedef struct cv_face_matrix_attribute_t {
-  int32_t gender;
-  float age;
-  int32_t unused[2];
+  int32_t gender;      /* the package's label, in ours 1 male, 0 female; 2 when it has none */
+  float age;           /* years; -1 when the package does not tell */
+  int32_t unused[2];   /* not written */
 } cv_face_matrix_attribute_t;
 
 /* The mouth region of a face. Pixel (c, r) of the mask lies at (offset_x + c, offset_y + r) of the image. The mask is 0
@@ -285,6 +285,93 @@ CV_FACE_API cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, in
 /* For applications that link to them: nothing reads these values. The first always returns a negative code. */
 CV_FACE_API cv_result_t cv_face_track_set_alignment_threshold(cv_handle_t handle, int threshold, int* val);
 CV_FACE_API cv_result_t cv_face_track_set_tracking_config(cv_handle_t handle, int value, float ratio);
+
+/* ---- Age, gender and expression --------------------------------------------------------------------------------- */
+
+/* Three families look at faces that the detector or the tracker has found. Each needs a model package; ours stand beside
+ * the library. What they answer are guesses from looks: good for effects and statistics, not for a decision about a
+ * person.
+ *
+ *   attribute detector   attribute_detector.kv   one face: age, gender, smile, expressions
+ *   classification       attribute_classify.kv   the faces of a video: age, and a gender that is steadied over time
+ *   matrix attributes    attribute_matrix.kv     all faces of an image in one run: age, gender
+ *
+ * A create function leaves a null handle after a failure. Its flags are one of CV_FACE_DETECT_RESIZE_320 to _1280, or 0.
+ * The caller provides all memory for the results. Landmarks with a coordinate that is not finite, or with both eyes in
+ * one place, are CV_E_INVALID_ARGUMENT; a face may reach beyond the image. A package whose settings or outputs do not
+ * fit its network gives a negative code, at the latest with the first face. Calls of the attribute detector and of the
+ * classification run one at a time in the whole process, whatever their handles. */
+
+CV_FACE_API cv_result_t cv_face_create_attribute_detector(cv_handle_t* handle, const char* model_path, int flags);
+CV_FACE_API void cv_face_destroy_attribute_detector(cv_handle_t handle); /* null is ignored */
+
+#define CV_FACE_ATTRIBUTE_ENTRIES 32
+
+/* Looks at one face with 21 or 106 landmarks. Both arrays have CV_FACE_ATTRIBUTE_ENTRIES entries and are written only on
+ * success: -1 for all that the package does not tell.
+ *
+ * Our package fills these entries of results_attribute_feature:
+ *   0 age in years   1 percent male   5 percent smile
+ * and, in percent, these of results_emotion:
+ *   0 neutral   1 happy   2 sad   3 angry   4 fearful   5 disgusted   6 surprised
+ *
+ * Another package has the categories "age", "gender", "smile" and "emotion" for them, and can also fill
+ *   in percent:       3, 4 "glasses" (any; its third label)   6 "mask"   8 "eye"   9 "mouth"   10 "beard"   12 "skin"
+ *                     13 "quality"   14 "cover"   15 "expression"   16 "quality_pic"   20 to 31 "race"
+ *   on its own scale: 2 "attractive"   11 "luma"   17 "u"   18 "v" */
+CV_FACE_API cv_result_t cv_face_attribute_detector_detect(cv_handle_t handle, const void* image,
+                                                          cv_pixel_format pixel_format, int width, int height,
+                                                          int stride, const cv_face_result_t* face,
+                                                          int* results_attribute_feature, int* results_emotion);
+
+/* A null path is CV_E_INVALID_HANDLE here. */
+CV_FACE_API cv_result_t cv_face_create_attribute_handle(cv_handle_t* handle, const char* model_path, uint32_t flags);
+CV_FACE_API void cv_face_destroy_attribute_handle(cv_handle_t handle); /* null is ignored */
+
+/* Writes record i of the caller's array *attribute_infos for face i. A field whose category ("Gender", "Age", "Race")
+ * the package lacks keeps its value; ours has no "Race". Every face needs 106 landmarks, so a tracker needs
+ * CV_FACE_TRACK_106_POINTS. The call ends at the first face that fails, and the records before it stay written. Without
+ * faces the result is CV_OK, but CV_E_INVALID_ARGUMENT for a CV_PIX_FMT_BGR888 image. Each face writes two lines,
+ * "center:..." and "crop_size:...", to standard error.
+ *
+ * The gender of a face whose point_score is above 9 follows from its last 20 such frames inside the image, by its id; the
+ * id -1 has no past. So only the tracker's faces are steadied, and a handle serves one tracker. A face that is first seen
+ * with more than a quarter outside the image counts as male, with the score 1, until it has come in. */
+CV_FACE_API cv_result_t cv_face_attribute_classify_detect(cv_handle_t handle, const void* image,
+                                                          cv_pixel_format pixel_format, int image_width,
+                                                          int image_height, int image_stride,
+                                                          const cv_face_result_t* faces, int faces_count,
+                                                          cv_face_attribute_classify_t** attribute_infos);
+
+/* Forgets all faces. Null is ignored. */
+CV_FACE_API void cv_face_attribute_classify_reset(cv_handle_t handle);
+
+/* A path that contains "FaceAttribute", also in the name of a folder, has to lead to a package for the classification:
+ * it makes a handle of that family, and the functions below work through it. Any other path makes a matrix handle, which
+ * ignores the flags and keeps the memory of its call with the most faces. A null path leaves *handle as it is. */
+CV_FACE_API cv_result_t cv_face_create_matrix_attribute_detector(cv_handle_t* handle, const char* model_path,
+                                                                 uint32_t flags);
+CV_FACE_API void cv_face_destroy_matrix_attribute_detector(cv_handle_t handle); /* null is ignored */
+
+/* Write record i of the caller's array *results_attribute for face i: all of them, or after a failure none. There is at
+ * least one face, each with 21 or 106 landmarks. With a matrix handle, stride 0 means packed rows. results_count is not
+ * read. The second function is CV_E_NOT_SUPPORTED for a handle of the classification, and for a null handle once this
+ * family has made such a one. */
+CV_FACE_API cv_result_t cv_face_matrix_attribute_detect(cv_handle_t handle, const void* image,
+                                                        cv_pixel_format pixel_format, int width, int height, int stride,
+                                                        const cv_face_result_t* faces, int face_count,
+                                                        cv_face_matrix_attribute_t** results_attribute,
+                                                        int results_count);
+CV_FACE_API cv_result_t cv_face_matrix_attribute_detect_with_landmarks(cv_handle_t handle, const void* image,
+                                                                       cv_pixel_format pixel_format, int width,
+                                                                       int height, int stride,
+                                                                       const cv_face_landmarks_t* landmarks,
+                                                                       int face_count,
+                                                                       cv_face_matrix_attribute_t** results_attribute,
+                                                                       int results_count);
+
+/* As cv_face_attribute_classify_reset; a matrix handle has nothing to forget. */
+CV_FACE_API void cv_face_matrix_attribute_reset(cv_handle_t handle);
 
 /* ---- The mouth -------------------------------------------------------------------------------------------------- */
 

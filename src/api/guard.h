@@ -25,7 +25,7 @@ std::invoke_result_t<Body> Guard(Body body, cv_result_t unknown = CV_E_OPERATION
 }
 
 // Every handle record derives from this and names its kind: static constexpr HandleKind kKind.
-enum class HandleKind : uint32_t { kDetector = 1, kTracker, kSegmentation };
+enum class HandleKind : uint32_t { kDetector = 1, kTracker, kSegmentation, kAttributes, kClassification, kMatrix };
 
 struct HandleBase {
   explicit HandleBase(HandleKind kind) : kind(kind) {}
@@ -34,11 +34,14 @@ struct HandleBase {
   std::mutex mutex;
 };
 
+inline bool IsOfKind(cv_handle_t handle, HandleKind kind) {
+  return handle && static_cast<HandleBase*>(handle)->kind == kind;
+}
+
 // Null for a null handle and for one of another kind.
 template <class Handle>
 Handle* FromHandle(cv_handle_t handle) {
-  auto* base = static_cast<HandleBase*>(handle);
-  return base && base->kind == Handle::kKind ? static_cast<Handle*>(base) : nullptr;
+  return IsOfKind(handle, Handle::kKind) ? static_cast<Handle*>(static_cast<HandleBase*>(handle)) : nullptr;
 }
 
 // Owns a handle record while it is being made.
@@ -49,7 +52,8 @@ struct HandleDestroyer {
 template <class Handle, void (*kDestroy)(cv_handle_t)>
 using HandlePtr = std::unique_ptr<Handle, HandleDestroyer<Handle, kDestroy>>;
 
-// Held by the create functions of the tracker and the segmentation, and while a mouth is cut out.
+// Held by the create functions of tracker, segmentation and attributes, while a mouth is cut out, and while the
+// attribute detector or the classification works.
 extern constinit std::mutex face_sdk_mutex;
 
 class lockHelper {

@@ -1,6 +1,8 @@
 // Steps of the exported functions together with the log lines around them. The lines are data; each may be left out.
 #pragma once
 
+#include <cstdint>
+
 #include "base/api_log.h"
 #include "sdk_model/open_package.h"
 
@@ -9,20 +11,25 @@ struct StepLines {
   const char* timer = nullptr;   // the step's name in a line of level 0 that tells its time
   const char* after = nullptr;   // with one %d, for the step's code
   int before_level = 1, after_level = 1;
+  int before_line = 0, after_line = 0;  // 0: that of the call
 };
+
+// For lines that show an address as a number.
+inline int LowBits(const void* address) { return static_cast<int>(reinterpret_cast<intptr_t>(address)); }
 
 // Runs a step between its lines and returns its code.
 template <class Step>
 int Logged(const base::ApiLog& log, const StepLines& lines, Step step, int line = __builtin_LINE()) {
-  if (lines.before) log({lines.before_level, line}, "%s", lines.before);
+  if (lines.before) log({lines.before_level, lines.before_line ? lines.before_line : line}, "%s", lines.before);
   const int code = lines.timer ? base::Timed(log, lines.timer, step) : step();
-  if (lines.after) log({lines.after_level, line}, lines.after, code);
+  if (lines.after) log({lines.after_level, lines.after_line ? lines.after_line : line}, lines.after, code);
   return code;
 }
 
 struct PackageLines {
   StepLines load{}, engine{}, create{};
-  const char* unload = nullptr;  // plain text
+  const char* unload = nullptr;           // plain text
+  const char* unloader = "releaseModel";  // the function that this line names
 };
 
 // A package that is open while a component is made of it.
@@ -30,11 +37,15 @@ class LoggedPackage {
  public:
   LoggedPackage(const base::ApiLog& log, const PackageLines& lines) : log_(log), lines_(lines) {}
   ~LoggedPackage() {
-    if (get() && lines_.unload) log_.In("releaseModel")(1, "%s", lines_.unload);
+    if (get() && lines_.unload) log_.In(lines_.unloader)(1, "%s", lines_.unload);
   }
 
   int Open(const char* path) {
     return Logged(log_, lines_.load, [&] { return package_.Open(path); });
+  }
+  int Open(const char* path, uint32_t engine) {
+    const int code = Open(path);
+    return code ? code : SetEngine(engine);
   }
   // A built-in package runs on the compiled-graph runtime.
   int Open(const protector::BuiltinPackage& source) {

@@ -1,5 +1,6 @@
 #include "sdk_model/model_loader.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <new>
@@ -44,16 +45,19 @@ Bytes ReadFile(const char* path) {
   return bytes;
 }
 
-// A network for the given engine, or for the first one that is there and whose form the package has.
+// A network for the given engine, or for the first one that is there and whose form the package has. The networks
+// compiled to code are only for entries that bring none of their own.
 CaffeModel* CreateNetwork(const TarModelResource& resource, const kv_model::ModelFile& entry, uint32_t engine) {
   constexpr struct {
     uint32_t engine;
     const char* file;
   } kForms[] = {{KV_LAYERS, "/rel.prototxt.bin"}, {KV_COMPILED_GRAPH, "/model.vncr"}};
   ModelKindRegistry& registry = ModelKindRegistry::Instance();
+  const auto has = [&](const auto& form) { return entry.file_size() && resource.FindFile(entry.file(0) + form.file); };
+  if (engine == KV_HARDCODE && std::ranges::any_of(kForms, has)) engine = 0;
   if (engine) return registry.Create(static_cast<int>(engine));
   for (const auto& form : kForms)
-    if (entry.file_size() && resource.FindFile(entry.file(0) + form.file))
+    if (has(form))
       if (CaffeModel* model = registry.Create(static_cast<int>(form.engine))) return model;
   return nullptr;
 }

@@ -103,6 +103,13 @@ Json Json::operator[](size_t index) const {
 
 size_t Json::size() const { return IsList() ? As<JsonValue::List>()->size() : 0; }
 
+std::map<std::string, Json> Json::Members() const {
+  std::map<std::string, Json> members;
+  if (const auto* object = As<JsonValue::Object>())
+    for (const JsonMember& member : *object) members[member.name] = Json({value_, &member.value});
+  return members;
+}
+
 bool Json::IsNull() const { return !value_ || As<std::nullptr_t>(); }
 bool Json::IsBool() const { return As<bool>(); }
 bool Json::IsNumber() const { return As<double>(); }

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <initializer_list>
 #include <istream>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -30,6 +31,8 @@ class Json {
   Json operator[](std::string_view key) const;
   Json operator[](size_t index) const;
   size_t size() const;  // items of a list, else 0
+  // The keys of an object with their values; of equal keys the last one counts.
+  std::map<std::string, Json> Members() const;
 
   bool IsNull() const;
   bool IsBool() const;
@@ -136,15 +139,22 @@ bool AppendedIfPresent(const Json& value, OwnerOf<kMember>& record) {
   return value.IsNull() || Appended<kMember>(value, record);
 }
 
-// A value of another kind than the member leaves it as it is.
+// A value of another kind than the member makes reading fail.
 template <auto kMember>
-bool IfSameKind(const Json& value, OwnerOf<kMember>& record) {
+bool OfSameKind(const Json& value, OwnerOf<kMember>& record) {
   using Type = typename MemberOf<decltype(kMember)>::Type;
   const bool same = std::is_same_v<Type, bool>          ? value.IsBool()
                     : std::is_arithmetic_v<Type>        ? value.IsNumber()
                     : std::is_same_v<Type, std::string> ? value.IsText()
                                                         : value.IsList();
-  return !same || Always<kMember>(value, record);
+  return same && Always<kMember>(value, record);
+}
+
+// A value of another kind than the member leaves it as it is.
+template <auto kMember>
+bool IfSameKind(const Json& value, OwnerOf<kMember>& record) {
+  OfSameKind<kMember>(value, record);
+  return true;
 }
 
 }  // namespace kvsdk

@@ -35,6 +35,8 @@ void FillRecord(cv_face_landmarks_t& record, Fill fill) {
   }
 }
 
+double Distance(const cv_point2_t& a, const cv_point2_t& b) { return std::hypot(double{a.x - b.x}, double{a.y - b.y}); }
+
 }  // namespace
 
 void ReleaseLandmarks(cv_face_landmarks_t& record) {
@@ -162,6 +164,32 @@ cv_result_t cv_face_eye_distance(const cv_point2_t* points, int count, float* di
   if (!points || !distance || (count != 21 && count != 106)) return CV_E_INVALID_ARGUMENT;
   const cv_point2_t* eyes = points + (count == 106 ? 104 : 16);
   *distance = std::hypot(eyes[1].x - eyes[0].x, eyes[1].y - eyes[0].y);
+  return CV_OK;
+}
+
+cv_result_t cv_face_eyes_open(const cv_point2_t* points, int* flag, float threshold) {
+  float eye_distance = 0;
+  if (!flag || cv_face_eye_distance(points, 106, &eye_distance)) return CV_E_INVALID_ARGUMENT;
+  const auto is_open = [&](int upper_lid, int lower_lid) {
+    return static_cast<float>(Distance(points[upper_lid], points[lower_lid]) / eye_distance) >= threshold;
+  };
+  *flag = is_open(75, 76) && is_open(72, 73);
+  return CV_OK;
+}
+
+cv_result_t cv_face_mouth_open(const cv_point2_t* points, int* flag, float threshold) {
+  float eye_distance = 0;
+  if (!flag || cv_face_eye_distance(points, 106, &eye_distance)) return CV_E_INVALID_ARGUMENT;
+  const auto gap = [&](int upper_lip, int lower_lip) {
+    return static_cast<float>(Distance(points[upper_lip], points[lower_lip]));
+  };
+  *flag = (gap(97, 103) + gap(98, 102) + gap(99, 101)) / (3 * eye_distance) >= threshold;
+  return CV_OK;
+}
+
+cv_result_t cv_face_pose_frontal(const cv_pose_t* pose, int* flag, float max_yaw, float max_pitch, float max_roll) {
+  if (!pose || !flag) return CV_E_INVALID_ARGUMENT;
+  *flag = std::abs(pose->yaw) <= max_yaw && std::abs(pose->pitch) <= max_pitch && std::abs(pose->roll) <= max_roll;
   return CV_OK;
 }
 

@@ -70,6 +70,12 @@ inline constexpr cv_result_t kUnsupportedPointCount = static_cast<cv_result_t>(0
 // Distance between the eye centres of a set of 21 or 106 points; -1 for another count or a null pointer.
 cv_result_t cv_face_eye_distance(const cv_point2_t* points, int count, float* distance);
 
+// Simple tests of a face; *flag becomes 1 or 0, and a null pointer gives -1. Of 106 points: whether both eyes, or the
+// lips, are open by at least `threshold` eye distances. Of a pose: whether no angle is beyond its limit.
+cv_result_t cv_face_eyes_open(const cv_point2_t* points, int* flag, float threshold);
+cv_result_t cv_face_mouth_open(const cv_point2_t* points, int* flag, float threshold);
+cv_result_t cv_face_pose_frontal(const cv_pose_t* pose, int* flag, float max_yaw, float max_pitch, float max_roll);
+
 // The square around a face, with a margin for sets of up to 21 points, which hold no contour. It is made of a box whose
 // left and top side lie at most at `max_left` and `max_top`, the other two at least at 0, wherever the points are.
 cv_rect_t SquareAround(std::span<const Point3f> points, float max_left, float max_top);

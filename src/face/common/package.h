@@ -12,32 +12,39 @@
 #include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
+#include "sdk_model/open_package.h"
 
 namespace kvsdk {
 
-// Null when the package has no network of this name.
-inline std::unique_ptr<protector::CaffeModel> LoadNetwork(protector::ModelLoader& loader, const std::string& name) {
+// Null when the package has no model of this name and kind.
+template <class Kind>
+std::unique_ptr<Kind> LoadModel(protector::ModelLoader& loader, const std::string& name) {
   std::unique_ptr<protector::Model> model(loader.LoadByName(name));
-  auto* network = dynamic_cast<protector::CaffeModel*>(model.get());
-  if (network) model.release();
-  return std::unique_ptr<protector::CaffeModel>(network);
+  auto* wanted = dynamic_cast<Kind*>(model.get());
+  if (wanted) model.release();
+  return std::unique_ptr<Kind>(wanted);
 }
 
-// Reads the files of a settings entry, in order, into the record. False when the entry is missing, when a file is no
-// JSON, or when a field refuses its value.
+inline std::unique_ptr<protector::CaffeModel> LoadNetwork(protector::ModelLoader& loader, const std::string& name) {
+  return LoadModel<protector::CaffeModel>(loader, name);
+}
+
+// Hands the files of a settings entry, in order, to `bool read(const Json&)`. False when the entry is missing, when a
+// file is no JSON, or when the reader says so.
+template <class Reader>
+bool ReadJsonEntry(protector::ModelLoader& loader, const std::string& entry, Reader read) {
+  const ParameterReader parse = [](const std::string&, std::istream& in, void* reader) {
+    const std::optional<Json> json = Json::Parse(in);
+    return json && (*static_cast<Reader*>(reader))(*json);
+  };
+  return ReadParameterEntry(loader, entry, parse, &read);
+}
+
+// The same into a record: false also when a field refuses its value.
 template <class Record>
 bool ReadSettings(protector::ModelLoader& loader, const std::string& entry,
                   std::type_identity_t<std::span<const JsonField<Record>>> fields, Record& record) {
-  struct Context {
-    std::span<const JsonField<Record>> fields;
-    Record& record;
-  } context{fields, record};
-  const ParameterReader read = [](const std::string&, std::istream& in, void* data) {
-    auto& [fields, record] = *static_cast<Context*>(data);
-    const std::optional<Json> json = Json::Parse(in);
-    return json && ReadFields<Record>(*json, fields, record);
-  };
-  return ReadParameterEntry(loader, entry, read, &context);
+  return ReadJsonEntry(loader, entry, [&](const Json& json) { return ReadFields<Record>(json, fields, record); });
 }
 
 // A list of [x, y]. False when an item has fewer than two numbers.
@@ -59,6 +66,14 @@ int CreateFromPackage(protector::ModelLoader* loader, Base** out) {
   if (!component->Init(*loader)) return CV_E_MODEL_FAILED;
   *out = component.release();
   return CV_OK;
+}
+
+// Makes a component from the package at a path, on the engines that the package itself asks for.
+template <class Component>
+int CreateFromFile(const char* path, int (*create)(protector::ModelLoader*, Component**), Component** out) {
+  Package package;
+  if (const int code = package.Open(path)) return code;
+  return create(package.get(), out);
 }
 
 }  // namespace kvsdk

@@ -34,6 +34,10 @@ using ImagePtr = std::unique_ptr<cv_image_t, ImageDeleter>;
 
 int64_t RowStride(const cv_image_t& image);  // bytes from row to row
 inline int CountOf(const cv_image_t* image) { return image->count == 0 ? 1 : image->count; }
+inline bool LiesInside(const cv_rect_t& rect, const cv_image_t& image) {  // and holds a pixel
+  const auto [left, top, right, bottom] = rect;
+  return left >= 0 && top >= 0 && left < right && top < bottom && right <= image.width && bottom <= image.height;
+}
 // First byte of image `index` of a batch. Stride 0 means packed rows, here and everywhere in this file.
 uint8_t* cv_image_get_data(const cv_image_t* image, int index);
 

@@ -131,9 +131,7 @@ int cv_common_image_crop(const cv_image_t* src, const cv_rect_t* rect, cv_image_
   if (!HavePixels(src, dst) || !rect) return CV_E_INVALID_ARGUMENT;
   if (src->pixel_format != dst->pixel_format) return CV_E_INVALID_PIXEL_FORMAT;
   const auto [left, top, right, bottom] = *rect;
-  const bool inside =
-      left >= 0 && top >= 0 && left < right && top < bottom && right <= src->width && bottom <= src->height;
-  if (!BatchesFit(src, dst) || !inside || right - left != dst->width || bottom - top != dst->height) {
+  if (!BatchesFit(src, dst) || !LiesInside(*rect, *src) || right - left != dst->width || bottom - top != dst->height) {
     return CV_E_INVALID_ARGUMENT;
   }
   if (!SameSize(src, dst) && IsPackedPairs(src)) return CV_E_INVALID_PIXEL_FORMAT;

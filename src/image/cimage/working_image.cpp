@@ -68,21 +68,30 @@ int WorkingImage::Replace(int width, int height, uint32_t format, Operation oper
 }
 
 int WorkingImage::Crop(const cv_rect_t& rect) {
+  if (!LiesInside(rect, get())) return CV_E_INVALID_ARGUMENT;
   return Replace(rect.right - rect.left, rect.bottom - rect.top, get().pixel_format,
                  [&](const cv_image_t* from, cv_image_t* to) { return cv_common_image_crop(from, &rect, to); });
 }
 
+int WorkingImage::ResizeTo(int width, int height) {
+  if (width == get().width && height == get().height) return CV_OK;
+  return Replace(width, height, get().pixel_format, [](const cv_image_t* from, cv_image_t* to) {
+    return cv_common_image_resize(from, to, CV_IMAGE_RESIZE_BILINEAR);
+  });
+}
+
 int WorkingImage::Resize(unsigned configuration) {
+  return Resize(ShouldResize(configuration, get().width, get().height));
+}
+
+int WorkingImage::Resize(ResizePlan plan) {
   const uint32_t format = get().pixel_format;
-  ResizePlan plan = ShouldResize(configuration, get().width, get().height);
   if (!plan.resize) return CV_OK;
   if (format == CV_PIX_FMT_YUV420P || format == CV_PIX_FMT_NV12 || format == CV_PIX_FMT_NV21) {
     plan.width += plan.width % 2;
     plan.height += plan.height % 2;
   }
-  const int code = Replace(plan.width, plan.height, format, [](const cv_image_t* from, cv_image_t* to) {
-    return cv_common_image_resize(from, to, CV_IMAGE_RESIZE_BILINEAR);
-  });
+  const int code = ResizeTo(plan.width, plan.height);
   if (!code) scale_ = plan.scale;
   return code;
 }

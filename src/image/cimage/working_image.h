@@ -30,14 +30,17 @@ class WorkingImage {
   int Wrap(const void* pixels, uint32_t format, int width, int height, int stride);
   int Wrap(const cv_image_t& frame);
 
-  int Crop(const cv_rect_t& rect);
+  int Crop(const cv_rect_t& rect);      // it has to lie inside the image
+  int ResizeTo(int width, int height);  // scale() stays
   int Resize(unsigned configuration);
+  int Resize(ResizePlan plan);
   int Turn(int quarters);  // 0 to 3, clockwise
   int Convert(cv_pixel_format format);
 
   const cv_image_t& get() const { return copy_ ? *copy_ : frame_; }
   bool is_copy() const { return copy_ != nullptr; }
   float scale() const { return scale_; }
+  const cv_image_t& given() const { return frame_; }
 
  private:
   template <class Operation>
