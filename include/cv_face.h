@@ -141,7 +141,7 @@ typedef struct cv_face_landmarks_t {
   uint8_t* occlusion;                /* a byte per point, non-zero for a VISIBLE point; may be null */
   int32_t count;                     /* 21, 106 or 282 */
   int32_t aux0;
-  float point_score;                 /* confidence of the landmarks: 0 to 1 from the detector, 0 to 10 from the tracker */
+  float point_score;                 /* confidence: 0 to 1 from the detector, 0 to 10 from the tracker */
   float aux1;
   cv_face_extra_landmarks_t* extra;  /* may be null */
   float* point_values;               /* a value per point; may be null */
@@ -288,27 +288,27 @@ CV_FACE_API cv_result_t cv_face_track_set_tracking_config(cv_handle_t handle, in
 
 /* ---- Age, gender and expression --------------------------------------------------------------------------------- */
 
-/* Three families look at faces that the detector or the tracker has found. Each needs a model package; ours stand beside
- * the library. What they answer are guesses from looks: good for effects and statistics, not for a decision about a
- * person.
+/* Three families look at faces that the detector or the tracker has found. Each needs a model package; ours stand
+ * beside the library. What they answer are guesses from looks: good for effects and statistics, not for a decision
+ * about a person.
  *
  *   attribute detector   attribute_detector.kv   one face: age, gender, smile, expressions
  *   classification       attribute_classify.kv   the faces of a video: age, and a gender that is steadied over time
  *   matrix attributes    attribute_matrix.kv     all faces of an image in one run: age, gender
  *
- * A create function leaves a null handle after a failure. Its flags are one of CV_FACE_DETECT_RESIZE_320 to _1280, or 0.
+ * A create function leaves a null handle after a failure. Its flags are 0 or one of the CV_FACE_DETECT_RESIZE flags.
  * The caller provides all memory for the results. Landmarks with a coordinate that is not finite, or with both eyes in
- * one place, are CV_E_INVALID_ARGUMENT; a face may reach beyond the image. A package whose settings or outputs do not
- * fit its network gives a negative code, at the latest with the first face. Calls of the attribute detector and of the
- * classification run one at a time in the whole process, whatever their handles. */
+ * one place, are CV_E_INVALID_ARGUMENT. A face may reach beyond the image; what lies outside is taken as blank. A
+ * package whose settings do not fit its network gives a negative code, at the latest with the first face. Calls of the
+ * attribute detector and of the classification run one at a time in the whole process, whatever their handles. */
 
 CV_FACE_API cv_result_t cv_face_create_attribute_detector(cv_handle_t* handle, const char* model_path, int flags);
 CV_FACE_API void cv_face_destroy_attribute_detector(cv_handle_t handle); /* null is ignored */
 
 #define CV_FACE_ATTRIBUTE_ENTRIES 32
 
-/* Looks at one face with 21 or 106 landmarks. Both arrays have CV_FACE_ATTRIBUTE_ENTRIES entries and are written only on
- * success: -1 for all that the package does not tell.
+/* Looks at one face with 21 or 106 landmarks. Both arrays have CV_FACE_ATTRIBUTE_ENTRIES entries and are written only
+ * on success: -1 for all that the package does not tell.
  *
  * Our package fills these entries of results_attribute_feature:
  *   0 age in years   1 percent male   5 percent smile
@@ -334,9 +334,9 @@ CV_FACE_API void cv_face_destroy_attribute_handle(cv_handle_t handle); /* null i
  * faces the result is CV_OK, but CV_E_INVALID_ARGUMENT for a CV_PIX_FMT_BGR888 image. Each face writes two lines,
  * "center:..." and "crop_size:...", to standard error.
  *
- * The gender of a face whose point_score is above 9 follows from its last 20 such frames inside the image, by its id; the
- * id -1 has no past. So only the tracker's faces are steadied, and a handle serves one tracker. A face that is first seen
- * with more than a quarter outside the image counts as male, with the score 1, until it has come in. */
+ * The gender of a face whose point_score is above 9 follows from its last 20 such frames inside the image, by its id;
+ * the id -1 has no past. So only the tracker's faces are steadied, and a handle serves one tracker. A face that is
+ * first seen with more than a quarter outside the image starts as male, with the score 1. */
 CV_FACE_API cv_result_t cv_face_attribute_classify_detect(cv_handle_t handle, const void* image,
                                                           cv_pixel_format pixel_format, int image_width,
                                                           int image_height, int image_stride,
@@ -347,8 +347,8 @@ CV_FACE_API cv_result_t cv_face_attribute_classify_detect(cv_handle_t handle, co
 CV_FACE_API void cv_face_attribute_classify_reset(cv_handle_t handle);
 
 /* A path that contains "FaceAttribute", also in the name of a folder, has to lead to a package for the classification:
- * it makes a handle of that family, and the functions below work through it. Any other path makes a matrix handle, which
- * ignores the flags and keeps the memory of its call with the most faces. A null path leaves *handle as it is. */
+ * it makes a handle of that family, and the functions below work through it. Any other path makes a matrix handle,
+ * which ignores the flags and keeps the memory of its largest call. A null path leaves *handle as it is. */
 CV_FACE_API cv_result_t cv_face_create_matrix_attribute_detector(cv_handle_t* handle, const char* model_path,
                                                                  uint32_t flags);
 CV_FACE_API void cv_face_destroy_matrix_attribute_detector(cv_handle_t handle); /* null is ignored */

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace {
 
 kvsdk::landmarks_result TwoPoints() {
@@ -83,4 +85,27 @@ TEST(Landmarks, EyesAndLayouts) {
   EXPECT_EQ(few[16].x, 0);
   EXPECT_EQ(cv_face_eye_distance(few.data(), 21, &distance), CV_OK);
   EXPECT_EQ(distance, 5);
+}
+
+TEST(Landmarks, TellOpenEyesAndMouthsAndFrontalHeads) {
+  cv_point2_t points[106] = {};
+  points[105] = {60, 80};  // the eyes lie 100 apart
+  points[75] = {0, 10};
+  points[73] = {12, 16};
+  points[97].y = 10;
+  points[102].y = 20;
+  points[99].x = 60;
+  const auto says = [](auto test, const auto* face, auto... limits) {
+    int flag = -1;
+    EXPECT_EQ(test(face, nullptr, limits...), CV_E_INVALID_ARGUMENT);
+    EXPECT_EQ(test(face, &flag, limits...), CV_OK);
+    return flag;
+  };
+  EXPECT_EQ(says(cv_face_eyes_open, points, 0.1f), 1);
+  EXPECT_EQ(says(cv_face_eyes_open, points, 0.11f), 0);  // one eye is not enough
+  EXPECT_EQ(says(cv_face_mouth_open, points, 0.3f), 1);
+  EXPECT_EQ(says(cv_face_mouth_open, points, 0.31f), 0);
+  for (const auto& [pose, frontal] :
+       {std::pair{cv_pose_t{-10, 20, -30}, 1}, {{-11, 0, 0}, 0}, {{0, 21, 0}, 0}, {{0, 0, -31}, 0}, {{NAN, 0, 0}, 0}})
+    EXPECT_EQ(says(cv_face_pose_frontal, &pose, 10.f, 20.f, 30.f), frontal);
 }
