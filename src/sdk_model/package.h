@@ -49,7 +49,9 @@ class TarModelResource {
  private:
   Bytes tar_;
   std::map<std::string, ByteView, std::less<>> files_;
-  kv_model::ModelMeta meta_;
+  // Outside an arena, the parser loses the entry that it is adding when memory runs out.
+  google::protobuf::Arena arena_;
+  kv_model::ModelMeta& meta_ = *google::protobuf::Arena::CreateMessage<kv_model::ModelMeta>(&arena_);
 };
 
 struct PackageFile {
