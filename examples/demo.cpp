@@ -1,5 +1,6 @@
 // Finds the faces of a photo, or follows those of a video given as its frames. Prints a line for each face and writes
 // the pictures with faces, landmarks, irises and lips marked.
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -22,6 +23,16 @@ void Require(bool done, const std::string& otherwise) {
 
 void RequireOk(cv_result_t result, const std::string& what) {
   Require(result == CV_OK, what + " failed with " + std::to_string(result));
+}
+
+// Guesses from looks.
+void PrintAttributes(cv_handle_t guesser, const cv_image_t& image, const cv_face_result_t& face) {
+  int attributes[CV_FACE_ATTRIBUTE_ENTRIES], expressions[CV_FACE_ATTRIBUTE_ENTRIES];
+  RequireOk(cv_face_attribute_detector_detect(guesser, image.data, CV_PIX_FMT_RGB888, image.width, image.height,
+                                              image.stride, &face, attributes, expressions),
+            "guessing age, gender and smile");
+  const int age = attributes[0], male = attributes[1], smile = attributes[5];
+  std::printf("  age %d  %s %d%%  smile %d%%\n", age, male < 50 ? "female" : "male", std::max(male, 100 - male), smile);
 }
 
 void MarkLandmarks(const cv_face_result_t& face, Picture& marked) {
@@ -61,10 +72,12 @@ int main(int count, char** arguments) {
   Require(count >= 3, "usage: demo FOLDER PICTURE...");
   const std::string folder = arguments[1];
   const bool video = count > 3;
-  cv_handle_t finder = nullptr, segmenter = nullptr;
+  cv_handle_t finder = nullptr, guesser = nullptr, segmenter = nullptr;
   RequireOk(video ? cv_face_create_tracker(&finder, nullptr, CV_FACE_TRACK_106_POINTS)
                   : cv_face_create_detector(&finder, nullptr, 0),
             "opening the models for faces");
+  RequireOk(cv_face_create_attribute_detector(&guesser, CVFACE_MODELS "/attribute_detector.kv", 0),
+            "opening attribute_detector.kv");
   RequireOk(kv_iris_create_handle(), "opening the model for irises");
   RequireOk(cv_face_segment_create_handle(&segmenter, CVFACE_MODELS "/mouth_mask.kv"), "opening mouth_mask.kv");
 
@@ -89,8 +102,9 @@ int main(int count, char** arguments) {
       const cv_face_result_t& face = faces[i];
       const auto [left, top, right, bottom] = face.rect;
       if (video) std::printf("id %d  ", face.id);
-      std::printf("%d %d %d %d  score %.2f  yaw %.0f  pitch %.0f  roll %.0f\n", left, top, right, bottom, face.score,
+      std::printf("%d %d %d %d  score %.2f  yaw %.0f  pitch %.0f  roll %.0f", left, top, right, bottom, face.score,
                   face.pose.yaw, face.pose.pitch, face.pose.roll);
+      PrintAttributes(guesser, image, face);
       marked.Box(left, top, right, bottom, kGreen);
       if (video) marked.Number(left, top - 20, face.id, kRed);
       MarkLandmarks(face, marked);
@@ -105,6 +119,7 @@ int main(int count, char** arguments) {
   }
   cv_face_destroy_segment(segmenter);
   kv_iris_destroy();
+  cv_face_destroy_attribute_detector(guesser);
   (video ? cv_face_destroy_tracker : cv_face_destroy_detector)(finder);
   return 0;
 }
