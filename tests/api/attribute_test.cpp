@@ -354,10 +354,10 @@ TEST_F(Attributes, GenderIsSteadiedById) {
       {{7, 0.9f, 1, 0.9f}, {7, 0.1f, 0, 0.2f, 9}, {7, 0.7f, 1, 0.8f}},
       {{7, 0.3f, 1, 0.6f, 1}, {7, 0.26f, 1, 0.52f, 1}},
       // At the border: the first frame counts as 0.51, later ones do not count.
-      {{7, 0.1f, 1, 1, 9.5, -81}, {7, 0.9f, 1, 1, 9.5, -81}, {7, 0.01f, 1, 0.52f}},
-      {{7, 0.1f, 0, 0.2f, 9.5, -79}, {7, 0.45f, 0, 0.2f, 9.5, 80}},
+      {{7, 0.1f, 1, 1, 9.5, -82}, {7, 0.9f, 1, 1, 9.5, -82}, {7, 0.01f, 1, 0.52f}},
+      {{7, 0.1f, 0, 0.2f, 9.5, -81}, {7, 0.45f, 0, 0.2f, 9.5, 80}},
       // The first face after a reset is decided alone, and leaves no trace.
-      {{7, 0.9f, 1, 0.9f}, {7, 0.2f, 0, 0.4f, 9.5, -81, true}, {7, 0.1f, 0, 0.2f}},
+      {{7, 0.9f, 1, 0.9f}, {7, 0.2f, 0, 0.4f, 9.5, -82, true}, {7, 0.1f, 0, 0.2f}},
   };
   for (const auto& play : plays) {
     const GenderPlay classification;
