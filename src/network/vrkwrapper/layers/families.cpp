@@ -4,7 +4,9 @@ namespace qmt::vrkwrapper {
 
 std::vector<LayerRow> AllLayerRows() {
   const LayerRows families[] = {
-      CorrelationLayers(), DetectionLayers(), RecurrentLayers(), RegionLayers(), ViewLayers(),
+      ConvolutionLayers(), CorrelationLayers(),   DetectionLayers(), ElementwiseLayers(), MatrixLayers(),
+      MovementLayers(),    NormalisationLayers(), PoolingLayers(),   RecurrentLayers(),   ReductionLayers(),
+      RegionLayers(),      SamplingLayers(),      ViewLayers(),
   };
   LayerRows rows;
   for (const LayerRows& family : families) rows.insert(rows.end(), family.begin(), family.end());

@@ -9,10 +9,18 @@ namespace qmt::vrkwrapper {
 
 using LayerRows = std::vector<LayerRow>;
 
+LayerRows ConvolutionLayers();
 LayerRows CorrelationLayers();
 LayerRows DetectionLayers();
+LayerRows ElementwiseLayers();
+LayerRows MatrixLayers();
+LayerRows MovementLayers();
+LayerRows NormalisationLayers();
+LayerRows PoolingLayers();
 LayerRows RecurrentLayers();
+LayerRows ReductionLayers();
 LayerRows RegionLayers();
+LayerRows SamplingLayers();
 LayerRows ViewLayers();
 
 }  // namespace qmt::vrkwrapper

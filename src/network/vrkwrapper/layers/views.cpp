@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "network/oplib/layout.h"
 #include "network/vrkwrapper/layers/frame.h"
 
 namespace qmt::vrkwrapper {
@@ -22,6 +23,24 @@ struct View : Type {
       if (top.data != work.in(0).data && top.count > 0) std::memmove(top.data, work.in(0).data, top.byte_size);
   }
 };
+
+struct Reshape : View {
+  std::vector<int32_t> shape;  // 0 keeps an extent, -1 stands for what is left
+  int32_t axis = 0, num_axes = -1;
+
+  void Read(const Settings& layer) override {
+    const auto read = layer.Block(FIELD(reshape_param));
+    read.Block(FIELD(shape))(shape, FIELD(dim));
+    read(axis, FIELD(axis));
+    read(num_axes, FIELD(num_axes));
+    axis = RaisedAxis(axis);
+  }
+
+  void Shape(Operands& io) const override {
+    io.Infer(reshape_infer_shape, axis, num_axes, shape.size(), shape.data(), &io.in(0));
+  }
+};
+LAYER_CLASSES(ReshapeBase, ReshapeParameterBase, ReshapeX86_ARM, ReshapeParameterX86_ARM, ReshapeExecutorX86_ARM);
 
 // Axes `first` to `last` become one. The others keep their order, and extents of 1 fill up behind them.
 void inferFlattenShape(int first, int last, const TensorDesc& in, uint64_t (&dims)[4]) {
@@ -109,10 +128,8 @@ LAYER_CLASSES(ParameterBase, ParameterParameterBase, ParameterX86_ARM, Parameter
 
 LayerRows ViewLayers() {
   return {
-      Row<Flatten>("Flatten"),
-      Row<Split>("Split"),
-      Row<Dropout>("Dropout"),
-      Row<Parameter>("Parameter"),
+      Row<Reshape>("Reshape"), Row<Flatten>("Flatten"),     Row<Split>("Split"),
+      Row<Dropout>("Dropout"), Row<Parameter>("Parameter"),
   };
 }
 

@@ -42,10 +42,18 @@ struct LayerCase {
 using LayerCases = std::vector<LayerCase>;
 
 // Each in the file of its family.
+LayerCases ConvolutionCases();
 LayerCases CorrelationCases();
 LayerCases DetectionCases();
+LayerCases ElementwiseCases();
+LayerCases MatrixCases();
+LayerCases MovementCases();
+LayerCases NormalisationCases();
+LayerCases PoolingCases();
 LayerCases RecurrentCases();
+LayerCases ReductionCases();
 LayerCases RegionCases();
+LayerCases SamplingCases();
 LayerCases ViewCases();
 
 }  // namespace qmt::vrkwrapper

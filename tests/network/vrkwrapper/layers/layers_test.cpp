@@ -16,7 +16,9 @@ namespace {
 
 LayerCases AllCases() {
   const LayerCases families[] = {
-      CorrelationCases(), DetectionCases(), RecurrentCases(), RegionCases(), ViewCases(),
+      ConvolutionCases(), CorrelationCases(),   DetectionCases(), ElementwiseCases(), MatrixCases(),
+      MovementCases(),    NormalisationCases(), PoolingCases(),   RecurrentCases(),   ReductionCases(),
+      RegionCases(),      SamplingCases(),      ViewCases(),
   };
   LayerCases all;
   for (const LayerCases& family : families) all.insert(all.end(), family.begin(), family.end());

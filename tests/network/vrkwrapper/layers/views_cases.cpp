@@ -5,6 +5,17 @@ namespace qmt::vrkwrapper {
 LayerCases ViewCases() {
   const Blob block = {{2, 3, 4, 5}};
   return {
+      {.type = "Reshape",
+       .settings = "reshape_param { shape { dim: 0 dim: -1 dim: 6 } }",
+       .bottoms = {block},
+       .tops = {{{2, 10, 6, 1}, Counting(120)}},
+       .in_place = true},
+      {.type = "Reshape",
+       .settings = "reshape_param { shape { dim: 6 dim: 2 } axis: -3 num_axes: 2 }",
+       .bottoms = {block},
+       .tops = {{{2, 6, 2, 5}}}},
+      {.type = "Reshape", .settings = "reshape_param { shape { dim: 121 } }", .bottoms = {block}, .status = 7},
+
       {.type = "Flatten", .bottoms = {block}, .tops = {{{2, 60, 1, 1}, Counting(120)}}, .in_place = true},
       {.type = "Flatten", .settings = "flatten_param { axis: -2 }", .bottoms = {block}, .tops = {{{2, 3, 20, 1}}}},
       {.type = "Flatten", .settings = "flatten_param { end_axis: 2 }", .bottoms = {block}, .tops = {{{2, 12, 5, 1}}}},

@@ -1,0 +1,75 @@
+#include "network/vrkwrapper/layers/cases.h"
+
+namespace qmt::vrkwrapper {
+
+LayerCases ConvolutionCases() {
+  const Blob plane = {{1, 1, 3, 4}}, single = {{1, 1, 1, 1}, {2}};
+  const std::string enlarging = "convolution_param { num_output: 1 kernel_size: 2 stride: 2 out_pad: 1 }";
+  return {
+      {.type = "Convolution",
+       .settings =
+           "convolution_param { num_output: 2 kernel_h: 1 kernel_w: 2 stride_h: 2 stride_w: 3 pad_h: 0 pad_w: 1 }",
+       .bottoms = {plane},
+       .weights = {1, 10, 100, 0, 0.5, 0.25},
+       .tops = {{{1, 2, 2, 2}, {10.5, 43.5, 90.5, 131.5, 0.25, 300.25, 0.25, 1100.25}}}},
+      {.type = "Convolution",
+       .settings =
+           "convolution_param { num_output: 1 kernel_size: 2 kernel_w: 5 hole_h: 2 hole_w: 3 bias_term: false }",
+       .bottoms = {plane},
+       .weights = {1, 10, 100, 1000},
+       .tops = {{{1, 1, 1, 1}, {12941}}}},
+      {.type = "Convolution",
+       .settings = "convolution_param { num_output: 2 kernel_size: 1 group: 2 }",
+       .bottoms = {{{2, 4, 1, 1}}},
+       .weights = {1, 10, 100, 1000, 0.5, 0.25},
+       .tops = {{{2, 2, 1, 1}, {21.5, 4300.25, 65.5, 8700.25}}}},
+      {.type = "Convolution",
+       .settings = "convolution_param { num_output: 10 kernel_size: 1 group: 3 }",
+       .bottoms = {{{1, 3, 1, 1}}},
+       .status = 7,
+       .log = "The output number: 10 must be an integral multiple of group: 3.",
+       .forms = {Form::kMessage}},
+      {.type = "Convolution",  // no stride across
+       .settings = "convolution_param { num_output: 1 kernel_size: 1 stride_h: 1 }",
+       .bottoms = {plane},
+       .weights = {1, 0},
+       .status = 7},
+
+      {.type = "ReflectionPadConvolution",  // the upper left neighbour
+       .settings = "convolution_param { num_output: 1 kernel_size: 3 pad: 1 }",
+       .bottoms = {plane},
+       .weights = {1, 0, 0, 0, 0, 0, 0, 0, 0, 0.5},
+       .tops = {{plane.nchw, {6.5, 5.5, 6.5, 7.5, 2.5, 1.5, 2.5, 3.5, 6.5, 5.5, 6.5, 7.5}}},
+       .tolerance = 1e-4},
+      {.type = "ReflectionPadConvolution",  // no algorithm applies
+       .settings = "convolution_param { num_output: 1 kernel_size: 1 }",
+       .bottoms = {plane},
+       .weights = {1, 0},
+       .status = 1},
+
+      {.type = "Deconvolution",
+       .settings = enlarging,
+       .bottoms = {single},
+       .weights = {1, 2, 3, 4, 0.5},
+       .tops = {{{1, 1, 3, 3}, {2.5, 4.5, 0.5, 6.5, 8.5, 0.5, 0.5, 0.5, 0.5}}}},
+      {.type = "Deconvolution",
+       .settings = "convolution_param { num_output: 2 kernel_h: 1 kernel_w: 3 stride_h: 1 stride_w: 2 pad_w: 1 "
+                   "out_pad_h: 1 bias_term: false }",
+       .bottoms = {{{1, 1, 1, 2}, {1, 10}}},
+       .weights = Counting(6),
+       .tops = {{{1, 2, 2, 3}, {2, 13, 20, 0, 0, 0, 5, 46, 50, 0, 0, 0}}}},
+      {.type = "Deconvolution",
+       .settings = enlarging + " top_data_type: UINT8",
+       .bottoms = {single},
+       .weights = {1, 2, 3, 4, 0.5},
+       .status = 1},
+      {.type = "Deconvolution",
+       .settings = "convolution_param { num_output: 2 kernel_size: 1 group: 2 }",
+       .bottoms = {{{1, 2, 1, 1}}},
+       .weights = Counting(4),
+       .status = 1,
+       .log = "group is not supported for x86 & arm."},
+  };
+}
+
+}  // namespace qmt::vrkwrapper

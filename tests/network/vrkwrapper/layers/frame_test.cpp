@@ -1,0 +1,193 @@
+// What needs more than one layer, one net or one run.
+#include "network/vrkwrapper/layers/frame.h"
+
+#include <gmock/gmock.h>
+
+#include "network/vrkwrapper/layers/filter.h"
+#include "network/vrkwrapper/layers/test_net.h"
+
+namespace qmt::vrkwrapper {
+namespace {
+
+using testing::ElementsAre, testing::FloatNear, testing::HasSubstr, testing::Pointwise;
+
+std::string LayerText(const std::string& type, const std::string& bottom, const std::string& top,
+                      const std::string& settings = "") {
+  return "layer { name: " + type + " type: " + type + " bottom: " + bottom + " top: " + top + " " + settings + " }\n";
+}
+
+Floats Wave(size_t count) {
+  Floats values(count);
+  for (size_t i = 0; i < count; ++i) values[i] = static_cast<float>(i * 7 % 23) / 11 - 1;
+  return values;
+}
+
+// 3 x 3 over 8 channels of 9 x 11.
+const std::string kFiltered =
+    Input("x", {1, 8, 9, 11}) +
+    LayerText("Convolution", "x", "y", "convolution_param { num_output: 8 kernel_size: 3 pad: 1 }");
+const WeightsMap kFilter = {{"Convolution", Wave(8 * 8 * 9 + 8)}};
+
+Floats Filtered(TestNet& net, const std::string& more = "") {
+  if (!net.Load(kFiltered + more, kFilter)) return {};
+  net.Set("x", Wave(8 * 9 * 11));
+  EXPECT_TRUE(net.Run());
+  return net.Get("y").values;
+}
+
+TEST(Frame, NetsOfOneModelKeepTheirOwnWindows) {
+  TestNet large;
+  ASSERT_TRUE(large.Load(Input("x", {1, 1, 4, 4}) +
+                         LayerText("Pooling", "x", "y", "pooling_param { pool: AVE global_pooling: true }")));
+  Net small;
+  ASSERT_TRUE(small.init(large.model));
+  small.getTensorByName("x")->reshape4D(2, 2, 1, 1);
+  ASSERT_TRUE(small.reshape());
+
+  large.Set("x", Counting(16, 0));
+  ASSERT_TRUE(large.Run());
+  EXPECT_THAT(large.Get("y").values, ElementsAre(7.5));
+}
+
+TEST(Frame, AViewInPlaceDoesNotDisturbTheLayerBeforeIt) {
+  TestNet plain, flattened;
+  EXPECT_EQ(Filtered(flattened, LayerText("Flatten", "y", "y")), Filtered(plain));
+  EXPECT_THAT(flattened.Get("y").nchw, ElementsAre(1, 8 * 9 * 11, 1, 1));
+}
+
+TEST(Frame, RefusesBlobsThatLayersDisagreeAbout) {
+  const std::string shrink = "reshape_param { shape { dim: 1 dim: 1 dim: 1 dim: 2 } }";
+  for (const std::string& layers : {
+           LayerText("Power", "x", "y") + LayerText("Reshape", "y", "y", shrink),  // too little room for the first
+           LayerText("Split", "x", "y") + LayerText("Mirror", "x", "y"),           // in place through a view
+       }) {
+    const EngineLog log;
+    EXPECT_FALSE(TestNet().Load(Input("x", {1, 1, 8, 8}) + layers)) << layers;
+    EXPECT_EQ(log.status(), 7) << layers;
+  }
+}
+
+TEST(Frame, RefusesBottomsThatWantOtherWeights) {
+  const EngineLog log;
+  TestNet net;
+  ASSERT_TRUE(net.Load(Input("x", {1, 4, 1, 1}) + LayerText("PReLU", "x", "y"), {{"PReLU", Counting(4)}}));
+  EXPECT_FALSE(net.Reshape("x", {1, 8, 1, 1}));
+  EXPECT_THAT(log.text(), HasSubstr("[vrkwrapper_m/src/vrkwrapper/layers/prelu_base:"));
+  EXPECT_TRUE(net.Reshape("x", {3, 4, 2, 1}) && net.Run());
+}
+
+TEST(Frame, AKeptViewGetsACopy) {
+  TestNet net;
+  net.net.keepBlob("y");
+  ASSERT_TRUE(net.Load(Input("x", {1, 1, 2, 2}) + LayerText("Flatten", "x", "y") + LayerText("Abs", "x", "x")));
+  net.Set("x", {-1, 2, -3, 4});
+  ASSERT_TRUE(net.Run());
+  EXPECT_THAT(net.Get("y").values, ElementsAre(-1, 2, -3, 4));
+}
+
+TEST(Frame, SomeTypesTakeOtherElements) {
+  const struct {
+    const char *type, *settings;
+    uint32_t element_type;
+    Floats values;  // of (2, 1, 1, 3) = 1 to 6; none when the layer gives status 1
+  } kCases[] = {
+      {"Transpose", "transpose_param { dim: 3 dim: 1 dim: 2 dim: 0 }", oplib::kFloat16, {1, 4, 2, 5, 3, 6}},
+      {"ReflectionPad", "pad_param { pad_w: 1 pad_h: 0 }", oplib::kFloat16, {2, 1, 2, 3, 2, 5, 4, 5, 6, 5}},
+      {"ChannelShuffle", "", oplib::kFloat16, Counting(6)},
+      {"Reverse", "", oplib::kUint8, {4, 5, 6, 1, 2, 3}},
+      {"ArgMax", "", oplib::kUint8, {2, 2}},
+      {"ArgMax", "", oplib::kFloat16, {}},
+      {"Transpose", "", oplib::kUint8, {}},
+      {"Sqrt", "", oplib::kFloat16, {}},
+  };
+  const std::string whole_numbers = " quantize_param { type: bottom } quantize_param { type: top }";
+  for (const auto& [type, settings, element_type, values] : kCases) {
+    SCOPED_TRACE(type);
+    const EngineLog log;
+    TestNet net(element_type);
+    if (net.Load(Input("x", {2, 1, 1, 3}) + LayerText(type, "x", "y", settings + whole_numbers))) {
+      net.Set("x", Counting(6));
+      if (net.Run()) {
+        EXPECT_EQ(net.Get("y").values, values);
+      }
+    }
+    EXPECT_EQ(log.status(), values.empty() ? 1 : 0);
+  }
+}
+
+TEST(MovingAvg, OutlivesTheReuseOfItsTopAndStartsAnewAtAReshape) {
+  TestNet net;
+  ASSERT_TRUE(net.Load(Input("x", {1, 1, 1, 1}) + LayerText("MovingAvg", "x", "a", "movingavg_param { decay: 0.5 }") +
+                       LayerText("Power", "a", "b", "power_param { shift: 100 }") + LayerText("Power", "b", "c") +
+                       LayerText("Power", "c", "y", "power_param { shift: -100 }")));
+  const auto average_with = [&](float value) {
+    net.Set("x", {value});
+    EXPECT_TRUE(net.Run());
+    return net.Get("y").values[0];
+  };
+  EXPECT_THAT((Floats{average_with(2), average_with(4), average_with(4)}), ElementsAre(2, 3, 3.5));
+  ASSERT_TRUE(net.net.reshape());
+  EXPECT_EQ(average_with(9), 9);
+}
+
+TEST(Convolution, TakesTheAlgorithmOfItsText) {
+  Floats first;
+  for (char algorithm : {2, 3, 4, 6, 7, 8}) {
+    SCOPED_TRACE(int{algorithm});
+    const std::string text = {7, 9, 0, 16, algorithm};
+    TestNet net;
+    net.model.SetAlgorithmString(text);
+    const Floats values = Filtered(net);
+    if (first.empty()) first = values;
+    EXPECT_THAT(values, Pointwise(FloatNear(1e-3), first));
+    EXPECT_EQ(net.model.GetAlgorithmString(), text);
+    EXPECT_EQ(net.model.GetLayerParameter(0)->GetAlgorithmName(), std::to_string(algorithm));
+    EXPECT_EQ(net.model.GetLayerParameter(0)->GetPackedWeightSize() > 0, algorithm != 2);
+  }
+}
+
+TEST(Convolution, ChoosesInEveryModeWhenTheGivenAlgorithmDoesNotApply) {
+  TestNet preferred;
+  const Floats expected = Filtered(preferred);
+  EXPECT_EQ(preferred.model.GetAlgorithmString().back(), 4);
+  for (uint32_t mode : {2, 4, 8}) {
+    TestNet net;
+    net.model.SetConvAlgorithmMode(mode);
+    net.model.SetConvAlgorithm(5);
+    EXPECT_THAT(Filtered(net), Pointwise(FloatNear(1e-3), expected)) << mode;
+    EXPECT_THAT(net.model.GetAlgorithmString().back(), testing::AnyOf(2, 3, 4, 6, 7, 8)) << mode;
+  }
+}
+
+// Shows the weights of an 8-bit model, which no operator computes with.
+struct QuantisedFilter : PackedFilterType {
+  static inline std::vector<int> filter, bias;
+
+  void Read(const Settings& layer) override { ReadFilter(layer.Block(FIELD(inner_product_param))); }
+  std::vector<Weight> Weights(const Operands&) const override { return {{.dims = {2}}, {.dims = {2}}}; }
+  void Run(Work& work) const override {
+    filter.assign(work.weight(0).As<uint8_t>(), work.weight(0).As<uint8_t>() + 2);
+    bias.assign(work.weight(1).As<int32_t>(), work.weight(1).As<int32_t>() + 2);
+  }
+};
+
+TEST(PackedFilter, QuantisesItsWeightsInAnEightBitModel) {
+  const LayerRow row = Row<QuantisedFilter>("QuantisedFilter");
+  LayerRegistry::Instance().Register(row.type, row.layer, row.parameter, 0);
+  const Floats values = {-1, 2, 5, -5};
+  for (Form form : {Form::kText, Form::kMessage}) {
+    TestNet net(oplib::kUint8);
+    ASSERT_TRUE(net.Load(
+        Input("x", {1, 1, 1, 1}) + LayerText(row.type, "x", "y",
+                                             "quantize_param { type: bottom step: 4 zero_point: 0 } "
+                                             "inner_product_param { quantize_param { step: 0.5 zero_point: 128 } }"),
+        {{row.type, values}}, form));
+    net.model.GetLayerParameter(0)->SetWeights(values.data());
+    ASSERT_TRUE(net.Run());
+    EXPECT_THAT(QuantisedFilter::filter, ElementsAre(126, 132));
+    EXPECT_THAT(QuantisedFilter::bias, ElementsAre(3, -3));
+  }
+}
+
+}  // namespace
+}  // namespace qmt::vrkwrapper
