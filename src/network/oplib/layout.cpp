@@ -369,11 +369,11 @@ void subpixel_down_kernel(int64_t batch, int64_t channels, int64_t height, int64
 }
 
 OpStatus reverse_check(const TensorDesc* indicator, const TensorDesc* input, const TensorDesc* output) {
-  constexpr uint32_t kTypes[] = {kFloat32, kFloat64};
   if (AnyNull(indicator, input, output)) return kSuccess;
   if (!Is4D(indicator, input, output)) return kMismatchedDimensions;
-  return Require(InSet(indicator->elem_type, kTypes) && InSet(input->elem_type, kTypes) && SameDims(input, output) &&
-                 indicator->channels() == input->channels() && indicator->batch() == input->batch());
+  return Require(InSet(indicator->elem_type, kWideFloatTypes) && InSet(input->elem_type, kWideFloatTypes) &&
+                 SameDims(input, output) && indicator->channels() == input->channels() &&
+                 indicator->batch() == input->batch());
 }
 
 OpStatus reverse_check_forward(const OpContext* context, const TensorDesc* indicator, const TensorDesc* input,

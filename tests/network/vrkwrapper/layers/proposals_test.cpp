@@ -1,0 +1,69 @@
+// Networks whose second half runs on as many regions as a proposal layer has found.
+#include <gmock/gmock.h>
+
+#include "network/vrkwrapper/layers/test_net.h"
+
+namespace qmt::vrkwrapper {
+namespace {
+
+using testing::ElementsAre;
+
+// Two cells with one anchor each, whose boxes cover columns 0 to 1 and 1 to 2 of the map.
+std::string Proposing(const std::string& type, const std::string& tops) {
+  return Input("scores", {1, 2, 1, 2}) + Input("corrections", {1, 4, 1, 2}) + Input("image", {1, 3, 1, 1}) +
+         Input("map", {1, 2, 2, 3}) + "layer { name: propose type: " + type +
+         " bottom: scores bottom: corrections bottom: image " + tops +
+         " rpn_proposal_param { anchor_scales: 1 anchor_ratios: 1 score: 0.5"
+         "                      test_desc_param { rpn_post_nms_top_n: 3 } } }";
+}
+
+bool RunWithScores(TestNet& net, float first, float second) {
+  net.Set("scores", {0, 0, first, second});
+  net.Set("corrections", Floats(8));
+  net.Set("image", {100, 100, 1});
+  net.Set("map", Counting(12));
+  return net.Run();
+}
+
+TEST(Proposals, TheSecondHalfFollowsTheirNumber) {
+  const std::string text = Proposing("RpnProposal", "top: regions") + R"(
+      layer { name: pool type: ROIPooling bottom: map bottom: regions top: pooled
+              roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } }
+      layer { name: rows type: Reshape bottom: pooled top: rows reshape_param { shape { dim: 0 dim: -1 } } }
+      layer { name: sum type: InnerProduct bottom: rows top: out inner_product_param { num_output: 1 } })";
+  const struct {
+    float first, second;
+    Floats out;
+  } kRuns[] = {{0.9, 0.8, {1105.5, 1206.5}},
+               {0.1, 0.1, {}},
+               {0.9, 0.8, {1105.5, 1206.5}},
+               {0.1, 0.8, {1206.5}},
+               {0.8, 0.9, {1206.5, 1105.5}}};
+  for (const Form form : {Form::kText, Form::kMessage}) {
+    TestNet net;
+    ASSERT_TRUE(net.Load(text, {{"sum", {1, 100, 0.5}}}, form));
+    for (const auto& [first, second, out] : kRuns) {
+      ASSERT_TRUE(RunWithScores(net, first, second));
+      EXPECT_THAT(net.Get("out").nchw, ElementsAre(out.size(), 1, 1, 1));
+      EXPECT_EQ(net.Get("out").values, out);
+    }
+  }
+}
+
+// The pooling is built on six values a record and runs on five. The reader of the scores belongs to the first half.
+TEST(Proposals, FurtherTopsEndInZeros) {
+  const EngineLog quiet;
+  TestNet net;
+  ASSERT_TRUE(net.Load(Proposing("RpnProposal_BrenaNet2", "top: regions top: kept top: anchors") + R"(
+      layer { name: double type: Power bottom: kept top: doubled power_param { scale: 2 } }
+      layer { name: pool type: ROIAlignPoolingPod bottom: map bottom: regions top: pooled
+              roi_align_pooling_pod_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } })"));
+  ASSERT_TRUE(RunWithScores(net, 0.875, 0.75));
+  EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.75, 1.5, 0));
+  ASSERT_TRUE(RunWithScores(net, 0.125, 0.75));
+  EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.5, 0, 0));
+  EXPECT_THAT(net.Get("pooled").values, ElementsAre(4.125, 10.125));  // at x = 1 + 17 / 32, y = 17 / 32
+}
+
+}  // namespace
+}  // namespace qmt::vrkwrapper
