@@ -242,6 +242,50 @@ TEST(Convolution, EveryKindOfCoreGivesTheSame) {
   kernels::SetCoreForm(kernels::kUnknownCore);
 }
 
+TEST(Convolution, SizesInBytes) {
+  const Layer common = {.c = 16, .outputs = 32, .image = 56, .kernel = 3, .pad = 1};
+  const struct {
+    uint32_t id;
+    Layer layer;
+    int64_t one_thread, four_threads, packed;
+  } kCases[] = {
+      {2, common, 2179584, 3299968, 0},
+      {3, common, 80128, 539968, 18432},
+      {4, common, 106560, 430848, 18432},
+      {6, common, 444672, 2517568, 32768},
+      {7, common, 1005120, 4021184, 73728},
+      {8, common, 1250560, 1250560, 131072},
+      {2, {.c = 300, .outputs = 64, .image = 3, .kernel = 1}, 80896, 118144, 0},
+      {3, {.c = 5, .outputs = 29, .image = 30, .kernel = 5, .stride = 2}, 31808, 69824, 16000},
+      {3, {.c = 5, .outputs = 16, .image = 26, .kernel = 3, .stride = 2}, 21760, 87168, 2880},
+      {3, {.c = 3, .outputs = 9, .image = 60, .kernel = 5, .groups = 2}, 46336, 186432, 7200},
+      {3, {.c = 1, .outputs = 1, .image = 5, .kernel = 3, .pad = 1, .groups = 9}, 2624, 10688, 432},
+      {3, {.c = 1, .outputs = 1, .image = 8, .kernel = 3, .stride = 2, .groups = 9}, 1200, 4992, 432},
+      {4, {.c = 300, .outputs = 130, .image = 12, .kernel = 1}, 248832, 429184, 158400},
+      {4, {.c = 3, .outputs = 150, .image = 48, .kernel = 1}, 85248, 362048, 2432},
+      {4, {.c = 3, .outputs = 150, .image = 47, .kernel = 1, .stride = 2}, 92160, 367104, 2432},
+      {4, {.c = 100, .outputs = 600, .image = 26, .kernel = 3, .stride = 2}, 773632, 819648, 2160000},
+      {4, {.c = 500, .outputs = 70, .image = 50, .kernel = 5, .stride = 2}, 8672448, 30352640, 3600000},
+      {4, {.c = 100, .outputs = 64, .image = 76, .kernel = 2, .stride = 3}, 725056, 4055872, 102400},
+      {6, {.c = 16, .outputs = 16, .image = {10, 24}, .kernel = 3, .pad = 1}, 125184, 660672, 16384},
+      {7, {.c = 900, .outputs = 70, .image = 50, .kernel = 5}, 42932480, 43124160, 16588800},
+      {8, {.c = 64, .outputs = 600, .image = 20, .kernel = 3}, 660736, 11490752, 9830400},
+      {3, {.c = 256, .outputs = 64, .image = 2048, .kernel = 3, .pad = 1}, 729088, 5124037120, 589824},
+  };
+  for (const auto& [id, layer, one_thread, four_threads, packed] : kCases) {
+    SCOPED_TRACE(testing::Message() << layer << ", id " << id);
+    const Descriptors conv(layer);
+    EXPECT_EQ(conv.WorkspaceSize(1, id), one_thread);
+    EXPECT_EQ(conv.WorkspaceSize(4, id), four_threads);
+    EXPECT_EQ(conv.PackedSize(id), packed);
+  }
+}
+
+TEST(Convolution, SizesThatNobodyCanHaveDoNotWrap) {
+  const Descriptors conv({.c = kMaxExtent, .outputs = kMaxExtent, .image = kMaxExtent, .kernel = 3});
+  for (uint32_t id : kIds) EXPECT_GE(conv.WorkspaceSize(kMaxThreads, id), int64_t{kSizeLimit}) << id;
+}
+
 TEST(Convolution, WhatDoesNotApplyIsRefusedOrLeavesTheOutputAlone) {
   const Layer plain = {.c = 2, .outputs = 2, .image = 6, .kernel = 3};
   const Layer large_pad = {.c = 2, .outputs = 2, .image = {6, 2}, .kernel = 3, .pad = 2};
