@@ -9,11 +9,16 @@
 namespace kernels {
 
 inline float32x4x4_t Transpose(const float32x4x4_t& rows) {
-  const float32x4x2_t low = vtrnq_f32(rows.val[0], rows.val[1]), high = vtrnq_f32(rows.val[2], rows.val[3]);
-  return {{vcombine_f32(vget_low_f32(low.val[0]), vget_low_f32(high.val[0])),
-           vcombine_f32(vget_low_f32(low.val[1]), vget_low_f32(high.val[1])),
-           vcombine_f32(vget_high_f32(low.val[0]), vget_high_f32(high.val[0])),
-           vcombine_f32(vget_high_f32(low.val[1]), vget_high_f32(high.val[1]))}};
+  const auto halves = [](float32x4_t x) { return vreinterpretq_f64_f32(x); };
+  const auto low = [&](float32x4_t a, float32x4_t b) {
+    return vreinterpretq_f32_f64(vzip1q_f64(halves(a), halves(b)));
+  };
+  const auto high = [&](float32x4_t a, float32x4_t b) {
+    return vreinterpretq_f32_f64(vzip2q_f64(halves(a), halves(b)));
+  };
+  const float32x4x2_t top = vtrnq_f32(rows.val[0], rows.val[1]), bottom = vtrnq_f32(rows.val[2], rows.val[3]);
+  return {{low(top.val[0], bottom.val[0]), low(top.val[1], bottom.val[1]), high(top.val[0], bottom.val[0]),
+           high(top.val[1], bottom.val[1])}};
 }
 
 // Four vectors that lie `step` floats apart.

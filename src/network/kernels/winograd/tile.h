@@ -43,6 +43,18 @@ CVFACE_UNROLLED inline void Unroll(Body body) {
   (std::make_integer_sequence<int, kCount>());
 }
 
+// body(0), body(1) ... as a loop, or written out, which keeps a small tile in registers.
+template <bool kWrittenOut, class Body>
+CVFACE_UNROLLED inline void Repeat(int count, Body body) {
+  if constexpr (kWrittenOut) {
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i) body(i);
+  } else {
+#pragma GCC unroll 1
+    for (int i = 0; i < count; ++i) body(i);
+  }
+}
+
 // Is there a point -p behind point p?
 template <class F>
 constexpr bool IsPair(int point) {
@@ -90,39 +102,37 @@ CVFACE_UNROLLED inline void TimesAt(const float32x4_t* x, const float32x4_t* sta
 
 // BT * d * B for up to kTiles tiles side by side, which share the columns where they overlap: in(column, x) loads a
 // column of d, out(tile, row, column, value) takes the results.
-template <class F, Sums kSums, int kTiles, class In, class Out>
+template <class F, Sums kSums, int kTiles, bool kWrittenOut = false, class In, class Out>
 CVFACE_UNROLLED inline void TransformInput(int tiles, In in, Out out) {
   constexpr int kWidth = F::m * F::step, kOverlap = F::n - kWidth;
   float32x4_t columns[F::n][kTiles * kWidth + kOverlap];
-#pragma GCC unroll 1
-  for (int j = 0; j < tiles * kWidth + kOverlap; ++j) {
+  Repeat<kWrittenOut>(tiles * kWidth + kOverlap, [&](int j) CVFACE_UNROLLED {
     float32x4_t x[F::n];
     in(j, x);
     TimesBt<F, kSums>(x, [&](int i, float32x4_t value) CVFACE_UNROLLED { columns[i][j] = value; });
-  }
+  });
 #pragma GCC unroll 1
   for (int tile = 0; tile < tiles; ++tile)
-#pragma GCC unroll 1
-    for (int i = 0; i < F::n; ++i)
+    Repeat<kWrittenOut>(F::n, [&](int i) CVFACE_UNROLLED {
       TimesBt<F, kSums>(columns[i] + tile * kWidth,
                         [&](int j, float32x4_t value) CVFACE_UNROLLED { out(tile, i, j, value); });
+    });
 }
 
 // AT * p * A + bias: in(column, x) loads a column of p, out(row, column, value) takes the results. The bias begins or
 // ends each sum.
-template <class F, Sums kSums, bool kBiasFirst, class In, class Out>
+template <class F, Sums kSums, bool kBiasFirst, bool kWrittenOut = false, class In, class Out>
 CVFACE_UNROLLED inline void TransformOutput(In in, float32x4_t bias, Out out) {
   float32x4_t columns[F::m][F::n];
-#pragma GCC unroll 1
-  for (int j = 0; j < F::n; ++j) {
+  Repeat<kWrittenOut>(F::n, [&](int j) CVFACE_UNROLLED {
     float32x4_t x[F::n];
     in(j, x);
     TimesAt<F, kSums>(x, nullptr, [&](int i, float32x4_t v) CVFACE_UNROLLED { columns[i][j] = v; });
-  }
-#pragma GCC unroll 1
-  for (int i = 0; i < F::m; ++i)
+  });
+  Repeat<kWrittenOut>(F::m, [&](int i) CVFACE_UNROLLED {
     TimesAt<F, kSums>(columns[i], kBiasFirst ? &bias : nullptr,
                       [&](int j, float32x4_t v) CVFACE_UNROLLED { out(i, j, kBiasFirst ? v : vaddq_f32(v, bias)); });
+  });
 }
 
 }  // namespace kernels::winograd

@@ -120,7 +120,7 @@ OpStatus Forward(Border border, const OpContext* context, const TensorDesc* inpu
   if (!job) return kInvalidArguments;
   const Conv& shape = job->conv;
   if (border == Border::kMirror) {
-    if (id == ConvAlgoWinogradF4 && !shape.HasKernel(3)) return kSuccess;
+    if (id == ConvAlgoWinogradF4 && !shape.HasKernel(3)) return kSuccess;  // the id can mirror, this form not
     if (!job->CanMirror()) return kNotImplemented;
     if (!shape.Is(3, 1)) return kSuccess;
     if (!job->HasMirroredPixels()) return kInvalidArguments;

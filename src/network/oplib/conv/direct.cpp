@@ -102,42 +102,40 @@ Plan MakePlan(const Tiling& tiling, const Conv& conv, int threads) {
   return {.split = split,
           .grid = grid,
           .in = {.channels = conv.c, .step = std::max<int64_t>(conv.c, 1)},
-          .out = {.channels = conv.outputs, .step = kWidest},
+          .out = {},
           .operands = {.offset = threads * sums, .slot = operand},
           .scratch = {.offset = 0, .slot = sums},
           .bytes = threads * sums + behind_sums};
 }
 
-// Up to four channels of one row of a tile, with their bias, into their planes. Neighbours lie `width` floats apart in
-// the sums; if these are grouped, the two pixels of the row below come between each pair and the next.
-template <bool kGrouped>
-void UnstageRow(const float* sums, int64_t width, int64_t cols, int64_t channels, const float* bias, float* out,
-                int64_t plane) {
-  const int64_t pair = (kGrouped ? 4 : 2) * width;
-  int64_t x = 0;
-  if (channels == 4) {
-    const float32x4_t add = vld1q_f32(bias);
-    for (; x + 4 <= cols; x += 4) {
-      const float* from = sums + x / 2 * pair;
-      const float32x4x4_t pixels = {{vld1q_f32(from) + add, vld1q_f32(from + width) + add, vld1q_f32(from + pair) + add,
-                                     vld1q_f32(from + pair + width) + add}};
-      kernels::StoreRows(kernels::Transpose(pixels), out + x, plane);
-    }
-  }
-  for (; x < cols; ++x)
-    for (int64_t c = 0; c < channels; ++c) out[c * plane + x] = sums[x / 2 * pair + x % 2 * width + c] + bias[c];
-}
-
-// `pitch` is the number of columns that the kernel has computed.
+// The sums of a tile, plus the bias, into the planes of their channels. A pixel has `width` sums, and a row `pitch`
+// pixels. Where they are grouped, each pair of pixels in an even row is followed by the pair below it.
 template <bool kGrouped>
 void Unstage(const float* sums, int64_t width, int64_t pitch, const Tile& tile, int64_t channels, const float* bias,
              const Conv& conv, float* out) {
-  for (int64_t c = 0; c < channels; c += 4)
-    for (int64_t y = 0; y < tile.rows; ++y) {
-      const int64_t pixel = kGrouped ? y / 2 * 2 * pitch + y % 2 * 2 : y * pitch;
-      UnstageRow<kGrouped>(sums + pixel * width + c, width, tile.cols, std::min<int64_t>(channels - c, 4), bias + c,
-                           out + c * conv.Pixels() + (tile.y + y) * conv.out_w + tile.x, conv.Pixels());
+  const int64_t rows = tile.rows, cols = tile.cols, out_w = conv.out_w, plane = conv.Pixels();
+  const int64_t pair = (kGrouped ? 4 : 2) * width;  // from one pair of a row to the next
+  const auto row = [&](int64_t y) { return sums + width * (kGrouped ? (y & ~1) * pitch + (y & 1) * 2 : y * pitch); };
+  out += tile.y * out_w + tile.x;
+
+  // Four pixels of four channels at a time, then what is left of each channel.
+  const int64_t whole_cols = cols / 4 * 4, whole_channels = channels / 4 * 4;
+  for (int64_t c = 0; c < whole_channels; c += 4) {
+    const float32x4_t add = vld1q_f32(bias + c);
+    for (int64_t y = 0; y < rows; ++y) {
+      const float* from = row(y) + c;
+      float* const to = out + c * plane + y * out_w;
+      for (int64_t x = 0; x < whole_cols; x += 4, from += 2 * pair) {
+        const float32x4x4_t pixels = {{vld1q_f32(from) + add, vld1q_f32(from + width) + add,
+                                       vld1q_f32(from + pair) + add, vld1q_f32(from + pair + width) + add}};
+        kernels::StoreRows(kernels::Transpose(pixels), to + x, plane);
+      }
     }
+  }
+  for (int64_t c = 0; c < channels; ++c)
+    for (int64_t x = c < whole_channels ? whole_cols : 0; x < cols; ++x)
+      for (int64_t y = 0; y < rows; ++y)
+        out[c * plane + y * out_w + x] = row(y)[x / 2 * pair + x % 2 * width + c] + bias[c];
 }
 
 class Direct {
@@ -154,13 +152,13 @@ class Direct {
   int64_t blocks() const { return blocks_; }
 
   void Gather(const Tile& tile, int64_t, float* operand, float*) const {
-    const Window window(conv_, InWholePasses(tile), border_);
+    const Window window(conv_, tile.RoundedUp(pass_rows_, pass_cols_), border_);
     for (int64_t c = 0; c < conv_.c; ++c) window.Copy(data_.in, c, operand + c * window.Floats());
   }
 
   void Multiply(const Tile& tile, int64_t index, const float* operand, float* sums) const {
     const auto [first, kernel] = BlockAt(tiling_, conv_.outputs, index);
-    const Tile whole = InWholePasses(tile);
+    const Tile whole = tile.RoundedUp(pass_rows_, pass_cols_);
     const int64_t width = kernel->channels, window = conv_.RowsUnder(whole.rows) * conv_.ColumnsUnder(whole.cols);
     const float* weights = data_.weights + first * conv_.c * conv_.Taps();
     std::fill_n(sums, whole.rows * whole.cols * width, 0.0f);
@@ -173,13 +171,6 @@ class Direct {
   }
 
  private:
-  // The kernels have no tails: they compute a few outputs more, which are not stored.
-  Tile InWholePasses(Tile tile) const {
-    tile.rows = base::RoundUp(tile.rows, pass_rows_);
-    tile.cols = base::RoundUp(tile.cols, pass_cols_);
-    return tile;
-  }
-
   const Tiling& tiling_;
   Beyond border_;
   const Conv& conv_;

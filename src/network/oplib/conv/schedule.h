@@ -29,6 +29,11 @@ constexpr uint64_t FloatBytes(Factors... factors) {
 
 struct Tile {
   int64_t y, x, rows, cols;  // of the output
+
+  // For kernels without tails: they compute a few outputs more, which are not stored.
+  Tile RoundedUp(int64_t row_step, int64_t col_step) const {
+    return {.y = y, .x = x, .rows = base::RoundUp(rows, row_step), .cols = base::RoundUp(cols, col_step)};
+  }
 };
 
 // Square tiles, row by row; the last ones are clipped.
@@ -112,7 +117,7 @@ struct ChannelSteps {
 
 // C += A * B, all three in the panels of kernels::MultiplyPanels. Counts that it cannot take leave C alone.
 inline void small_gemm(int m, int n, int k, const float* a, const float* b, float* c) {
-  if (m > 0 && n > 0 && k > 0 && m % 4 == 0 && n % 4 == 0) kernels::MultiplyPanels(m, n, k, a, b, c);
+  if (m > 0 && n > 0 && k > 0 && m % 4 == 0 && n % 4 == 0 && k % 2 == 0) kernels::MultiplyPanels(m, n, k, a, b, c);
 }
 
 // Where an element of B lies.
@@ -158,10 +163,10 @@ struct Area {
 struct Plan {
   Split split;
   Grid grid;
-  Blocks in, out;
+  Blocks in, out;  // direct convolution has output blocks of its own, whose widths differ
   Area operands;   // a slot for each piece that is in work
   Area scratch;    // a slot for each worker
-  uint64_t bytes;  // as reported. It is more than the areas take, and callers may rely on the figure.
+  uint64_t bytes;  // as reported: the areas, and reserves that nothing uses
 };
 
 // steps.Gather(tile, input block, operand, scratch) and steps.Multiply(tile, output block, operand, scratch).

@@ -74,21 +74,30 @@ Plan MakePlan(const Geometry& family, const Conv& conv, int threads) {
 
 // The cells of a piece. The last one fills up the last vector.
 struct Cells {
-  Tile whole;       // the piece with its last cells complete
-  int64_t columns;  // of its matrices
+  int64_t columns = 0;     // of the piece's matrices
+  int64_t offset[kCells];  // from the piece's first pixel to the cell's, in rows that lie `row_step` apart
   struct {
-    int32_t y, x;
-  } at[kCells];  // the first output of each, within the piece
+    int rows, cols;
+  } size[kCells];          // its outputs within the piece
+  bool cut[kCells / 4]{};  // a vector has a cell that is not whole
 
-  Cells(Tile tile, int64_t m) : whole(tile) {
-    whole.rows = base::RoundUp(tile.rows, m);
-    whole.cols = base::RoundUp(tile.cols, m);
-    columns = 0;
-    for (int32_t y = 0; y < whole.rows; y += m)
-      for (int32_t x = 0; x < whole.cols; x += m) at[columns++] = {y, x};
-    for (; columns % 4 != 0; ++columns) at[columns] = at[columns - 1];
+  Cells(const Tile& tile, int m, int64_t row_step) {
+    for (int y = 0; y < tile.rows; y += m)
+      for (int x = 0; x < tile.cols; x += m, ++columns) {
+        offset[columns] = y * row_step + x;
+        size[columns] = {.rows = std::min<int>(m, tile.rows - y), .cols = std::min<int>(m, tile.cols - x)};
+        cut[columns / 4] |= y + m > tile.rows || x + m > tile.cols;
+      }
+    for (; columns % 4 != 0; ++columns) {
+      offset[columns] = offset[columns - 1];
+      size[columns] = size[columns - 1];
+    }
   }
 };
+
+// Only the smallest cells stay in registers through a transform without loops.
+template <class F>
+constexpr bool kWrittenOut = F::n == 4;
 
 // Four cells of one channel, from their windows into the matrices, which lie `matrix` floats apart.
 template <class F>
@@ -106,8 +115,11 @@ inline void TransformCells(const float* window, const int64_t* offsets, int64_t 
     load_four(y, 0, 0);
     if constexpr (n > 4) load_four(y, n - 4, 8 - n);
   }
-  TransformInput<F, Sums::kInOrder, 1>(
-      1, [&](int x, float32x4_t* column) CVFACE_UNROLLED { std::copy_n(pixels[x], n, column); },
+  TransformInput<F, Sums::kInOrder, 1, kWrittenOut<F>>(
+      1,
+      [&](int x, float32x4_t* column) CVFACE_UNROLLED {
+        for (int y = 0; y < n; ++y) column[y] = pixels[x][y];
+      },
       [&](int, int i, int j, float32x4_t value) CVFACE_UNROLLED { vst1q_f32(to + (i * n + j) * matrix, value); });
 }
 
@@ -130,6 +142,7 @@ inline void StoreRowOfCells(const float32x4_t* pixels, float* const* to, int64_t
 template <class F>
 struct Winograd {
   static constexpr int m = F::m, n = F::n;
+  static constexpr bool kBiasFirst = m != 2;
 
   Beyond border;
   const Plan& plan;
@@ -137,18 +150,15 @@ struct Winograd {
   const ConvData& data;
 
   void Gather(const Tile& tile, int64_t block, float* operand, float* scratch) const {
-    const Cells cells(tile, m);
-    const Window window(conv, cells.whole, border);
+    const Window window(conv, tile.RoundedUp(m, m), border);
+    const Cells cells(tile, m, window.RowStep());
     const int64_t first = plan.in.First(block), channels = plan.in.Length(block), depth = RoundUp4(channels);
     const int64_t matrix = depth * cells.columns;
-    int64_t offsets[kCells];
-    for (int64_t i = 0; i < cells.columns; ++i) offsets[i] = cells.at[i].y * window.RowStep() + cells.at[i].x;
-
     operand += n * n * first * cells.columns;
     for (int64_t c = 0; c < channels; ++c) {
       const float* pixels = window.Read(data.in, first + c, scratch);
       for (int64_t i = 0; i < cells.columns; i += 4)
-        TransformCells<F>(pixels, offsets + i, window.RowStep(), operand + InOperand(depth, cells.columns, c, i),
+        TransformCells<F>(pixels, cells.offset + i, window.RowStep(), operand + InOperand(depth, cells.columns, c, i),
                           matrix);
     }
     for (int position = 0; position < n * n; ++position)
@@ -156,7 +166,7 @@ struct Winograd {
   }
 
   void Multiply(const Tile& tile, int64_t block, const float* operand, float* products) const {
-    const Cells cells(tile, m);
+    const Cells cells(tile, m, conv.out_w);
     const int64_t first = plan.out.First(block), channels = plan.out.Length(block), rows = RoundUp4(channels);
     const int64_t matrix = rows * cells.columns;
     const float* weights = data.weights + n * n * first * RoundUp4(conv.c);
@@ -172,35 +182,30 @@ struct Winograd {
     for (int64_t c = 0; c < channels; ++c) {
       float* const out = data.out + (first + c) * conv.Pixels() + tile.y * conv.out_w + tile.x;
       for (int64_t i = 0; i < cells.columns; i += 4)
-        StoreCells(products + InProduct(rows, cells.columns, c, i), matrix, data.bias[first + c], tile, cells, i, out);
+        StoreCells(products + InProduct(rows, cells.columns, c, i), matrix, data.bias[first + c], cells, i, out);
     }
   }
 
   // The cells from `first` on, four of them, from the products of one channel into its plane.
-  void StoreCells(const float* from, int64_t matrix, float bias, const Tile& tile, const Cells& cells, int64_t first,
-                  float* out) const {
+  void StoreCells(const float* from, int64_t matrix, float bias, const Cells& cells, int64_t first, float* out) const {
     float32x4_t pixels[m][m];
-    TransformOutput<F, Sums::kInOrder, m != 2>(
+    TransformOutput<F, Sums::kInOrder, kBiasFirst, kWrittenOut<F>>(
         [&](int j, float32x4_t* column) CVFACE_UNROLLED {
           for (int i = 0; i < n; ++i) column[i] = vld1q_f32(from + (i * n + j) * matrix);
         },
         vdupq_n_f32(bias), [&](int y, int x, float32x4_t value) CVFACE_UNROLLED { pixels[y][x] = value; });
 
-    const auto* at = cells.at + first;
-    const int64_t out_w = conv.out_w;
-    float* to[4];
-    bool whole = true;
-    for (int i = 0; i < 4; ++i) {
-      to[i] = out + at[i].y * out_w + at[i].x;
-      whole &= at[i].y + m <= tile.rows && at[i].x + m <= tile.cols;
-    }
-    if (whole) {
+    const int64_t out_w = conv.out_w, *offset = cells.offset + first;
+    float* const to[] = {out + offset[0], out + offset[1], out + offset[2], out + offset[3]};
+    if (!cells.cut[first / 4]) {
       for (int y = 0; y < m; ++y) StoreRowOfCells<m>(pixels[y], to, y * out_w);
       return;
     }
-    for (int i = 0; i < 4; ++i)
-      for (int y = 0; y < std::min<int64_t>(m, tile.rows - at[i].y); ++y)
-        for (int x = 0; x < std::min<int64_t>(m, tile.cols - at[i].x); ++x) to[i][y * out_w + x] = pixels[y][x][i];
+    for (int i = 0; i < 4; ++i) {
+      const auto [rows, cols] = cells.size[first + i];
+      for (int y = 0; y < rows; ++y)
+        for (int x = 0; x < cols; ++x) to[i][y * out_w + x] = pixels[y][x][i];
+    }
   }
 };
 

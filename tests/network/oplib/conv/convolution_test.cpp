@@ -328,7 +328,7 @@ TEST(Convolution, WhatDoesNotApplyIsRefusedOrLeavesTheOutputAlone) {
 
 TEST(Convolution, TypesModesAndNulls) {
   const Context context(1);
-  Convolution conv({.c = 2, .outputs = 2, .image = 6, .kernel = 3});
+  Convolution conv({.c = 50, .outputs = 9, .image = 4, .kernel = 3});
   Tensor out(ShapeOf(&conv.output));
   uint64_t bytes = 0;
   EXPECT_EQ(
