@@ -21,7 +21,10 @@ template <int kStride>
 __attribute__((always_inline)) inline void CopyVectors(const float* from, int64_t count, float* to) {
   const int64_t last = count - 4;
   const float32x4_t end = LoadEvery<kStride, kStride - 1>(from + last * kStride - (kStride - 1));
-  const auto copy = [&](int64_t i) { vst1q_f32(to + i, LoadEvery<kStride, 0>(from + i * kStride)); };
+  const auto copy = [&](int64_t i) {
+    const float32x4_t four = LoadEvery<kStride, 0>(from + i * kStride);
+    vst1q_f32(to + i, four);
+  };
   if (last > 8) {
     for (int64_t i = 0; i < last; i += 4) copy(i);
   } else {  // the row of a tile, too short for the call of memcpy that compilers make of the loop
