@@ -47,10 +47,11 @@ void ForEach(uint64_t begin, uint64_t end, Body body) {
 // input, so the compiler cannot arrange that, and a core that issues in order would wait for every result.
 template <class Function, class... Inputs>
 void Map(uint64_t count, float* out, Function function, const Inputs*... in) {
+  const auto load_four = [](const float* from) { return vld1q_f32(from); };  // for clang it is a macro
   uint64_t i = 0;
   for (; i + 16 <= count; i += 16) {
     float32x4_t results[4];
-    for (int k = 0; k < 4; ++k) results[k] = function(vld1q_f32(in + i + 4 * k)...);
+    for (int k = 0; k < 4; ++k) results[k] = function(load_four(in + i + 4 * k)...);
     for (int k = 0; k < 4; ++k) vst1q_f32(out + i + 4 * k, results[k]);
   }
   ForEach(i, count, [&](auto load, auto store) { store(out, function(load(in)...)); });
