@@ -1,6 +1,8 @@
 // Photos for tests of the C interface, in any size, turn and pixel format.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <array>
 #include <cstring>
 #include <memory>
@@ -84,3 +86,8 @@ struct Detector {
   cv_handle_t handle = nullptr;
   cv_result_t result;
 };
+
+inline void ExpectRect(const cv_rect_t& rect, std::vector<float> expected, float tolerance) {
+  const std::vector<float> actual = {float(rect.left), float(rect.top), float(rect.right), float(rect.bottom)};
+  for (int i = 0; i < 4; ++i) EXPECT_NEAR(actual[i], expected[i], tolerance) << "side " << i;
+}

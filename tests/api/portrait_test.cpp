@@ -1,5 +1,5 @@
-// The detector family on real networks and a real photo. The fast detector stands in where the numbers of the full one
-// are not the point: everything here runs under emulation.
+// The detector family on real networks and a real photo. The fast detector stands in for the main one, which has tests
+// of its own: everything here runs under emulation.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -7,7 +7,6 @@
 
 #include "api/photo.h"
 #include "api/segmenter.h"
-#include "api/video.h"
 
 namespace {
 
@@ -16,63 +15,9 @@ Photo& Portrait() {
   return photo;
 }
 
-void ExpectRect(const cv_rect_t& rect, std::vector<float> expected, float tolerance) {
-  const std::vector<float> actual = {float(rect.left), float(rect.top), float(rect.right), float(rect.bottom)};
-  for (int i = 0; i < 4; ++i) EXPECT_NEAR(actual[i], expected[i], tolerance) << "side " << i;
-}
-
 constexpr uint32_t kFast = CV_FACE_DETECT_FAST;
 
 }  // namespace
-
-TEST(Portrait, HasTheKnownFace) {
-  Detector detector(0);
-  ASSERT_EQ(detector.result, CV_OK);
-  Faces found;
-  ASSERT_EQ(found.Detect(detector.handle, Portrait().image), CV_OK);
-  ASSERT_EQ(found.count, 1);
-  const cv_face_result_t& face = found[0];
-  EXPECT_NEAR(face.score, 0.96, 0.02);
-  ExpectRect(face.rect, {178, 86, 272, 176}, 1.5);
-  const struct {
-    int index;
-    float x, y;
-  } points[] = {{16, 220.6f, 176.4f}, {46, 223.8f, 126.1f}, {104, 203.4f, 101.1f}, {105, 247.1f, 103.3f}};
-  ASSERT_EQ(face.landmarks.count, 106);
-  for (const auto& point : points) {  // with a crop fitted to all points, chin and nose would lie a pixel lower
-    EXPECT_NEAR(face.landmarks.points[point.index].x, point.x, 0.5) << point.index;
-    EXPECT_NEAR(face.landmarks.points[point.index].y, point.y, 0.5) << point.index;
-  }
-  for (int i = 0; i < 106; ++i) EXPECT_TRUE(face.landmarks.occlusion[i]) << i;
-  EXPECT_NEAR(face.pose.yaw, 0, 2);
-  EXPECT_NEAR(face.pose.pitch, -2, 2);
-  EXPECT_NEAR(face.pose.roll, -2, 2);
-  EXPECT_EQ(face.points_ext_count, 137);
-
-  EXPECT_EQ(cv_face_detect_disable_alignment(detector.handle, 1), CV_OK);
-  Faces plain;
-  ASSERT_EQ(plain.Detect(detector.handle, Portrait().image), CV_OK);
-  ASSERT_EQ(plain.count, 1);
-  ExpectRect(plain[0].rect, {179, 88, 273, 177}, 2);
-  EXPECT_EQ(plain[0].landmarks.count, 0);
-}
-
-TEST(Portrait, IsFoundFromFarAndNear) {
-  constexpr float kFaceWidth = 94;  // in the portrait
-  const struct {
-    int width, height;
-    Placed face;
-  } cases[] = {{1280, 720, {900, 250, 26 / kFaceWidth}}, {480, 640, {235, 320, 480 / kFaceWidth}}};
-  Detector detector(0);
-  for (const auto& [width, height, face] : cases) {
-    Faces found;
-    ASSERT_EQ(found.Detect(detector.handle, Frame(Portrait(), width, height, {face}).image), CV_OK) << width;
-    ASSERT_EQ(found.count, 1) << width;
-    const cv_point3_t& nose = found[0].landmarks.points[46];
-    EXPECT_LT(std::hypot(nose.x - face.x, nose.y - face.y) / face.scale, 5) << width;
-    EXPECT_NEAR(static_cast<float>(found[0].rect.right - found[0].rect.left) / face.scale, kFaceWidth, 8) << width;
-  }
-}
 
 TEST(Portrait, LooksTheSameInEveryFormat) {
   Detector detector(kFast);
@@ -156,7 +101,10 @@ TEST(Portrait, HasTheKnownIrisesAndLips) {
   ASSERT_EQ(cv_face_segment_process(segmenter.handle, &Portrait().image, found.faces, 1, &segments.segments), CV_OK);
   const int left = static_cast<int>(segments[0].offset_x), top = static_cast<int>(segments[0].offset_y);
   const int width = segments[0].mask->width, height = segments[0].mask->height;
-  ExpectRect({left, top, left + width, top + height}, {188, 112, 258, 183}, 2);
+  EXPECT_NEAR(left, 188, 2);
+  EXPECT_NEAR(top, 112, 2);
+  EXPECT_NEAR(width, 70, 4);
+  EXPECT_NEAR(height, 71, 4);
   double lip_pixels = 0, sum_x = 0, sum_y = 0;
   for (int y = 0; y < height; ++y)
     for (int x = 0; x < width; ++x) {

@@ -1,0 +1,55 @@
+// What only the detector without CV_FACE_DETECT_FAST can show. Each of its runs takes seconds under emulation.
+#include <gtest/gtest.h>
+
+#include "api/video.h"
+
+TEST(MainDetector, FindsTheKnownFace) {
+  Photo portrait = Photo::Read(CVFACE_PORTRAIT);
+  Detector detector(0);
+  ASSERT_EQ(detector.result, CV_OK);
+  Faces found;
+  ASSERT_EQ(found.Detect(detector.handle, portrait.image), CV_OK);
+  ASSERT_EQ(found.count, 1);
+  const cv_face_result_t& face = found[0];
+  EXPECT_NEAR(face.score, 0.96, 0.02);
+  ExpectRect(face.rect, {178, 86, 272, 176}, 1.5);
+  const struct {
+    int index;
+    float x, y;
+  } points[] = {{16, 220.6f, 176.4f}, {46, 223.8f, 126.1f}, {104, 203.4f, 101.1f}, {105, 247.1f, 103.3f}};
+  ASSERT_EQ(face.landmarks.count, 106);
+  for (const auto& point : points) {  // with a crop fitted to all points, chin and nose would lie a pixel lower
+    EXPECT_NEAR(face.landmarks.points[point.index].x, point.x, 0.5) << point.index;
+    EXPECT_NEAR(face.landmarks.points[point.index].y, point.y, 0.5) << point.index;
+  }
+  for (int i = 0; i < 106; ++i) EXPECT_TRUE(face.landmarks.occlusion[i]) << i;
+  EXPECT_NEAR(face.pose.yaw, 0, 2);
+  EXPECT_NEAR(face.pose.pitch, -2, 2);
+  EXPECT_NEAR(face.pose.roll, -2, 2);
+  EXPECT_EQ(face.points_ext_count, 137);
+
+  EXPECT_EQ(cv_face_detect_disable_alignment(detector.handle, 1), CV_OK);
+  Faces plain;
+  ASSERT_EQ(plain.Detect(detector.handle, portrait.image), CV_OK);
+  ASSERT_EQ(plain.count, 1);
+  ExpectRect(plain[0].rect, {179, 88, 273, 177}, 2);
+  EXPECT_EQ(plain[0].landmarks.count, 0);
+}
+
+TEST(MainDetector, FindsFacesFarAndNear) {
+  constexpr float kFaceWidth = 94;  // in the portrait
+  const struct {
+    int width, height;
+    Placed face;
+  } cases[] = {{1280, 720, {900, 250, 26 / kFaceWidth}}, {480, 640, {235, 320, 480 / kFaceWidth}}};
+  Photo portrait = Photo::Read(CVFACE_PORTRAIT);
+  Detector detector(0);
+  for (const auto& [width, height, face] : cases) {
+    Faces found;
+    ASSERT_EQ(found.Detect(detector.handle, Frame(portrait, width, height, {face}).image), CV_OK) << width;
+    ASSERT_EQ(found.count, 1) << width;
+    const cv_point3_t& nose = found[0].landmarks.points[46];
+    EXPECT_LT(std::hypot(nose.x - face.x, nose.y - face.y) / face.scale, 5) << width;
+    EXPECT_NEAR(static_cast<float>(found[0].rect.right - found[0].rect.left) / face.scale, kFaceWidth, 8) << width;
+  }
+}
