@@ -3,12 +3,13 @@
 //   struct Tile : Type {
 //     TileDesc desc;
 //
-//     void Read(const Settings& layer) override { ... }                         // settings.h
-//     void Shape(Operands& io) const override { io.Infer(tile_infer_shape, &desc, &io.in(0)); }  // operands.h
+//     void Read(const Settings& layer) override { ... }
+//     void Shape(Operands& io) const override { io.Infer(tile_infer_shape, &desc, &io.in(0)); }
 //     void Run(Work& work) const override { work.Check(tile_forward(...)); }
 //   };
 //
-// It gets a row in the table at the end of its family's file, and a case in tests/network/vrkwrapper/layers/.
+// What these three get stands in settings.h and operands.h.
+// The struct gets a row in the table at the end of its family's file, and a case in tests/network/vrkwrapper/layers/.
 //
 // A description is a stranger's file. A type checks its own settings and how its bottoms fit each other; the frame
 // refuses for all of them:

@@ -196,17 +196,17 @@ struct LRN : InPlaceType {
     io.Check(lrn_check(&desc, &io.in(0), &io.out(0)));
   }
 
+  // The operator has two workspaces of floats. Neither outlives a run, so both lie in that of the net.
   void Prepare(Work& work) const override {
-    uint64_t own_bytes = 0;
-    work.Check(
-        lrn_get_workspace_size(work.context(), &desc, &work.in(0), &work.out(0), &own_bytes, &work.workspace_bytes));
-    work.state<CPUMemory>().Allocate(own_bytes);
+    uint64_t &first = work.state<uint64_t>(), second = 0;
+    work.Check(lrn_get_workspace_size(work.context(), &desc, &work.in(0), &work.out(0), &first, &second));
+    work.workspace_bytes = first + second;
   }
 
   void Run(Work& work) const override {
     const Operand &in = work.in(0), &out = work.out(0);
-    work.Check(lrn_forward(work.context(), &desc, &kOne, &in, in.data, &kZero, &out, out.data,
-                           work.state<CPUMemory>().GetData(), work.workspace()));
+    work.Check(lrn_forward(work.context(), &desc, &kOne, &in, in.data, &kZero, &out, out.data, work.workspace(),
+                           work.workspace<char>() + work.state<uint64_t>()));
   }
 };
 LAYER_CLASSES(LRNBase, LRNParameterBase, LRNX86_ARM, LRNParameterX86_ARM, LRNExecutorX86_ARM);

@@ -12,21 +12,21 @@ namespace {
 using namespace oplib;
 
 // Both sum `count` values that lie `step` apart, in their order.
-float MeanOf(const float* values, int64_t count, int64_t step) {
+float MeanReduce(const float* values, int64_t count, int64_t step) {
   float sum = 0;
   for (int64_t i = 0; i < count; ++i) sum += values[i * step];
   return sum / static_cast<float>(count);
 }
 
-float VarianceOf(const float* values, int64_t count, int64_t step) {
-  const float mean = MeanOf(values, count, step);
+float VarianceReduce(const float* values, int64_t count, int64_t step) {
+  const float mean = MeanReduce(values, count, step);
   float sum = 0;
   for (int64_t i = 0; i < count; ++i) sum = std::fma(values[i * step] - mean, values[i * step] - mean, sum);
   return sum / static_cast<float>(count - 1);
 }
 
 // One number over some adjoining axes, which keep the extent 1.
-template <float Of(const float* values, int64_t count, int64_t step)>
+template <float reduce(const float* values, int64_t count, int64_t step)>
 struct Moment : Type {
   bool listed[4] = {};  // by dim
   bool keepdim = true;
@@ -62,16 +62,16 @@ struct Moment : Type {
     const float* in = work.in(0).data;
     float* out = work.out(0).data;
     for (int64_t block = 0; block < outer; ++block, in += extent * inner)
-      for (int64_t i = 0; i < inner; ++i) *out++ = Of(in + i, extent, inner);
+      for (int64_t i = 0; i < inner; ++i) *out++ = reduce(in + i, extent, inner);
   }
 };
 
-struct Mean : Moment<MeanOf> {
+struct Mean : Moment<MeanReduce> {
   void Read(const Settings& layer) override { ReadAxes(layer.Block(FIELD(mean_param)), layer); }
 };
 LAYER_CLASSES(MeanBase, MeanParameterBase, MeanX86_ARM, MeanParameterX86_ARM, MeanExecutorX86_ARM);
 
-struct Variance : Moment<VarianceOf> {
+struct Variance : Moment<VarianceReduce> {
   void Read(const Settings& layer) override { ReadAxes(layer.Block(FIELD(variance_param)), layer); }
 };
 LAYER_CLASSES(VarianceBase, VarianceParameterBase, VarianceX86_ARM, VarianceParameterX86_ARM, VarianceExecutorX86_ARM);
@@ -167,8 +167,9 @@ struct ArgMax : Type {
   void Shape(Operands& io) const override {
     const Operand& in = io.in(0);
     if (!io.building() && std::cmp_greater(top_k, ScannedSpan(in).extent)) {
-      LogError(io.unit(), "top_k must be less than or equal to the dimension of the %s.",
-               axis ? "axis" : "flattened bottom blob per instance");
+      LogError(io.unit(),
+               axis ? "top_k must be less than or equal to the dimension of the axis."
+                    : "top_k must be less than or equal to the dimension of the flattened bottom blob per instance.");
       io.Refuse();
     }
     if (axis) {

@@ -1,5 +1,4 @@
 // What needs more than one layer, one net or one run.
-#include "network/vrkwrapper/layers/frame.h"
 
 #include <gmock/gmock.h>
 
