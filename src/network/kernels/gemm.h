@@ -25,8 +25,8 @@ struct GemmBlocks {
 // The panels that the kernel reads have so many rows of A and columns of B; the last ones may have fewer, in fours.
 constexpr int64_t kTileRows = 8, kTileColumns = 12;
 
-// `count` rows or columns of `steps` depth steps, as panels of `tile`. Zeros fill up the last panel, and all to
-// `depth`.
+// `count` rows or columns of `steps` depth steps, as panels of `tile`. Zeros fill up the width of the last
+// panel, and every panel to `depth` steps.
 void PackPanels(GemmOperand x, int64_t count, int64_t steps, int64_t depth, int64_t tile, float* out);
 
 // C += A * B over such panels, with the kernel that suits the core. C lies in tiles, one for each pair of panels, those

@@ -154,8 +154,7 @@ CVFACE_EXPORT DsconvPaddedKernelFn vrk3_dsconv_kernel_armv8_f3s1_o4_h2w2_cornerc
     vrk3_dsconv_kernel_armv8_f3s1_o4_h1w1_with_relu, vrk3_dsconv_kernel_armv8_f3s2_o4,
     vrk3_dsconv_kernel_armv8_f5s1_o4_h2w4, vrk3_dsconv_kernel_armv8_f5s2_o4_h2w4;
 
-// The same for 3 x 3 and rows without gaps: those of the input have cols + 2 pixels, at stride 2 they have 2 * cols
-// + 1.
+// The same for 3 x 3 and rows without gaps: an input row has cols + 2 pixels, at stride 2 it has 2 * cols + 1.
 using DsconvDenseKernelFn = void(const float* in, int64_t rows, int64_t cols, const float* taps, const float* bias,
                                  float* out);
 CVFACE_EXPORT DsconvDenseKernelFn dsconv_kernel_armv8_f3s1_o4, dsconv_kernel_armv8_f3s2_o4;

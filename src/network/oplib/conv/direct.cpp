@@ -1,6 +1,5 @@
 // Direct convolution, 3 x 3 and 5 x 5 at stride 1 or 2. A piece is a tile, and its operand the windows of all input
-// channels. A kernel sums a block of up to 16 output channels pixel by pixel; these sums are transposed into the
-// planes.
+// channels. A kernel sums a block of up to 16 output channels pixel by pixel; the sums are then put into planes.
 #include <numeric>
 #include <span>
 

@@ -7,8 +7,7 @@
 namespace oplib {
 namespace {
 
-// The rows of the matrix for one tap of one plane: pixel (y, x) of the output sees (top + y * stride_h, left + x *
-// stride_w).
+// The row of the matrix for one tap of one plane. At the first output that tap lies over (top, left).
 void UnfoldTap(const float* plane, int64_t height, int64_t width, int64_t top, int64_t left, int64_t stride_h,
                int64_t stride_w, int64_t out_h, int64_t out_w, float* out) {
   const kernels::Inside rows(top, stride_h, out_h, height), cols(left, stride_w, out_w, width);
