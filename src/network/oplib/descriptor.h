@@ -115,12 +115,10 @@ inline OpStatus CheckSameFloats4D(const TensorDesc* input, const TensorDesc* out
   return Require(CheckSameShape(input, output) == kSuccess && Is4D(input) && InSet(input->elem_type, kFloatTypes));
 }
 
-// Settings and extents stay within this bound, so that the product of two of them fits a signed 64-bit number.
-constexpr int64_t kMaxExtent = INT32_MAX;
-
+// Settings and extents stay within 31 bits, so that the product of two of them fits a signed 64-bit number.
 template <class... Values>
 constexpr bool InRange(Values... values) {
-  return (... && (std::cmp_greater_equal(values, 0) && std::cmp_less_equal(values, kMaxExtent)));
+  return (... && (std::cmp_greater_equal(values, 0) && std::cmp_less_equal(values, INT32_MAX)));
 }
 
 // W, H, C, N.

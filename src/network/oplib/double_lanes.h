@@ -29,4 +29,9 @@ inline float64x2_t Exp(float64x2_t x) {
   return vreinterpretq_f64_s64(vaddq_s64(vreinterpretq_s64_f64(series), vshlq_n_s64(vcvtq_s64_f64(n), 52)));
 }
 
+// To about 10 digits. Near 0, where the difference would lose them, it is x itself.
+inline float64x2_t Tanh(float64x2_t x) {
+  return vbslq_f64(vcaltq_f64(x, vdupq_n_f64(1e-5)), x, 1.0 - 2.0 / (Exp(x + x) + 1.0));
+}
+
 }  // namespace oplib

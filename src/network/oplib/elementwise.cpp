@@ -22,6 +22,9 @@ void LeakyRelu(int64_t count, const float* src, float* dst, float slope) {
       count, dst, [=](auto x) { return kernels::Leaky(x, slope); }, src);
 }
 
+float32x4_t Clip(float32x4_t x) { return Min(Max(x, 0), 1); }
+float Clip(float x) { return std::clamp(x, 0.0f, 1.0f); }  // keeps not-a-number, as the vector does
+
 float32x4_t HSwish(float32x4_t x) { return Min(Max(x + 3.0f, 0), 6) * (1.0f / 6) * x; }
 float HSwish(float x) { return x * (std::clamp(x + 3, 0.0f, 6.0f) / 6); }
 
@@ -131,7 +134,8 @@ OpStatus clip_check_forward(const OpContext* context, const TensorDesc* input, c
 
 OpStatus clip_forward(const OpContext*, const TensorDesc* input, const float* src, const TensorDesc*, float* dst) {
   if (!IsFloat32(input)) return kNotSupported;
-  std::transform(src, src + input->count, dst, [](float x) { return std::clamp(x, 0.0f, 1.0f); });
+  Map(
+      input->count, dst, [](auto x) { return Clip(x); }, src);
   return kSuccess;
 }
 

@@ -16,16 +16,19 @@
 namespace oplib {
 namespace {
 
-using kernels::All;
-using kernels::Blend;
-using kernels::Fma;
-using kernels::Map;
-using kernels::Max;
+using kernels::All, kernels::Blend, kernels::Fma, kernels::Map, kernels::Max;
 
 bool Negligible(float value) { return std::abs(value) < 1e-30; }
 
 void FillPattern(uint64_t n, const uint32_t* pattern, int length, uint32_t* y) {
   for (uint64_t i = 0; i < n; ++i) y[i] = pattern[i % length];
+}
+
+// y = function(x, y) in double precision. Unless it `reads_y`, the function gets 0 in its place.
+template <class Function>
+void MapInDouble(uint64_t n, const float* x, float* y, bool reads_y, Function function) {
+  Map(
+      n, y, [=]<class V>(V v, V old) { return InDouble(function, v, reads_y ? old : All<V>(0)); }, x, reads_y ? y : x);
 }
 
 float SoftSquare(float x) { return std::fma(x, x, 1e-8f); }
@@ -105,20 +108,17 @@ void vec_swap_scaled(uint64_t n, float* x, float* y, float a, float b) {
 }
 
 void vec_sigmoid(uint64_t n, const float* x, float* y, float alpha, float beta) {
-  const auto sigmoid = [=](float64x2_t v, float64x2_t old) { return vdupq_n_f64(alpha) / (1.0 + Exp(-v)) + old; };
-  if (beta == 0)
-    Map(
-        n, y, [=]<class V>(V v) { return InDouble(sigmoid, v, All<V>(0)); }, x);
-  else
-    Map(
-        n, y, [=](auto v, auto old) { return InDouble(sigmoid, v, old * beta); }, x, y);
+  const auto sigmoid = [=](float64x2_t v, float64x2_t old) {
+    return vfmaq_f64(vdupq_n_f64(alpha) / (1.0 + Exp(-v)), old, vdupq_n_f64(beta));
+  };
+  MapInDouble(n, x, y, beta != 0, sigmoid);
 }
 
 void vec_tanh(uint64_t n, const float* x, float* y, float alpha, float beta) {
-  for (uint64_t i = 0; i < n; ++i) {
-    const double result = std::tanh(double{x[i]}) * alpha;
-    y[i] = static_cast<float>(beta == 0 ? result : std::fma(double{beta}, double{y[i]}, result));
-  }
+  const auto tanh = [=](float64x2_t v, float64x2_t old) {
+    return vfmaq_f64(Tanh(v) * double{alpha}, old, vdupq_n_f64(beta));
+  };
+  MapInDouble(n, x, y, beta != 0, tanh);
 }
 
 void vec_relu_axpby(uint64_t n, const float* x, float* y, float alpha, float beta) {

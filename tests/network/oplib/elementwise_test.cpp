@@ -101,6 +101,13 @@ TEST_P(Elementwise, SigmoidHoldsAtTheEnds) {
               testing::ElementsAre(0, 0, testing::FloatEq(1.8048514e-35), 1, 1, 0.5, testing::IsNan()));
 }
 
+TEST(TanH, HoldsAtTheEndsAndNearZero) {
+  Tensor values({7, 1, 1, 1}, {-INFINITY, 1000, 1e-30, -2e-5, 0.001, 0, NAN});
+  tanh_forward(nullptr, &values.desc, values.data(), &values.desc, values.data());
+  EXPECT_THAT(values.vector(),
+              testing::ElementsAre(-1, 1, 1e-30f, -2e-5f, testing::FloatEq(0.00099999967), 0, testing::IsNan()));
+}
+
 TEST_P(Elementwise, InputsAreCombined) {
   Tensor a(kShape, 1), b(kShape, 2), c(kShape, 3), old(kShape, 4);
   const float* inputs[] = {a.data(), b.data(), c.data()};
