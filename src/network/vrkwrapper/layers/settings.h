@@ -23,12 +23,12 @@ namespace qmt::vrkwrapper {
 // A key of the text, and the accessors of the field that has this name in the message.
 template <class Get, class Has>
 struct Field {
+  Field(const char* key, Get get, Has has) : key(key), get(get), has(has) {}
+
   const char* key;
   Get get;
   Has has;  // never called for a list
 };
-template <class Get, class Has>
-Field(const char*, Get, Has) -> Field<Get, Has>;
 
 #define FIELD_WITH_KEY(name, key)                                                \
   Field(                                                                         \
