@@ -120,7 +120,8 @@ void PoolPlane(const Axis across, const Axis down, const float* plane, float* ou
       for (int64_t next = begin; next < end; next += 4) {
         const int64_t x = std::min(next, end - 4);  // the last four may repeat some
         uint32x4_t index = vdupq_n_u32(0);
-        vst1q_f32(out + row + x, PoolFour<op, kStride>(plane, across.in, rows, across.Range(x), index));
+        const float32x4_t results = PoolFour<op, kStride>(plane, across.in, rows, across.Range(x), index);
+        vst1q_f32(out + row + x, results);
         if (op == Op::kMaxWithIndex) vst1q_u32(indices + row + x, index);
       }
     singly(end, across.out);
