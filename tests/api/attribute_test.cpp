@@ -399,15 +399,15 @@ TEST_F(Attributes, HistoriesStayBounded) {
   const UprightFace small(21);
   face.record.landmarks.point_score = 10;
   cv_face_attribute_classify_t records[2];
-  const auto living_after = [&](int frames, int id_step) {
-    for (int i = 0; i < frames; ++i, face.record.id += id_step) {
+  const auto living_after = [&](int frames) {
+    for (int i = 0; i < frames; ++i, ++face.record.id) {
       const cv_face_result_t faces[] = {face.record, small.record};  // the call fails at the second
       EXPECT_EQ(Classify(classification.handle.handle, frame, faces, 2, records), -1);
     }
     return allocations.living.load();
   };
-  const long settled = living_after(25, 1);
-  EXPECT_EQ(living_after(25, 1), settled);
+  const long settled = living_after(25);
+  EXPECT_EQ(living_after(25), settled);
 }
 
 TEST(AttributeHistory, KeepsTheLastScoresOfALimitedNumberOfIds) {
