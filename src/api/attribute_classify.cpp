@@ -230,13 +230,7 @@ void cv_face_destroy_attribute_handle(cv_handle_t handle) {
   Guard([&] {
     const base::ApiLog log(kFile, "cv_face_destroy_attribute_handle");
     log(1, "FACE_SDK cv_face_destroy_attribute_handle in >>>>>>>>>>>>>>>>>>>>:%p\n", handle);
-    auto* classify = FromHandle<ClassifyHandle>(handle);
-    if (!classify) return;
-    {
-      const lockHelper lock(classify->mutex);
-      cv_face_attribute_destroy(classify->attribute);
-    }
-    delete classify;
+    DestroyHandle<ClassifyHandle>(handle, [](auto& classify) { cv_face_attribute_destroy(classify.attribute); });
   });
 }
 

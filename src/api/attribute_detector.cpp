@@ -176,13 +176,7 @@ void cv_face_destroy_attribute_detector(cv_handle_t handle) {
   Guard([&] {
     const base::ApiLog log(kFile, "cv_face_destroy_attribute_detector");
     log({1, 212}, "FACE_SDK cv_face_destroy_attribute_detector in >>>>>>>>>>>>>>>>>>>>\n");
-    auto* detector = FromHandle<AttributesHandle>(handle);
-    if (!detector) return;
-    {
-      const lockHelper lock(detector->mutex);
-      cv_face_attribute_destroy(detector->attribute);
-    }
-    delete detector;
+    DestroyHandle<AttributesHandle>(handle, [](auto& detector) { cv_face_attribute_destroy(detector.attribute); });
   });
 }
 

@@ -73,3 +73,13 @@ class lockHelper {
 
   std::mutex& mutex_;
 };
+
+// The end of a destroy function: `release` runs under the record's mutex, then the record is freed. A null handle and
+// one of another kind are ignored.
+template <class Handle, class Release>
+void DestroyHandle(cv_handle_t handle, Release release) {
+  const std::unique_ptr<Handle> record(FromHandle<Handle>(handle));
+  if (!record) return;
+  const lockHelper lock(record->mutex);
+  release(*record);
+}

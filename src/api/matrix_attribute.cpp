@@ -163,13 +163,7 @@ void cv_face_destroy_matrix_attribute_detector(cv_handle_t handle) {
   Guard([&] {
     const base::ApiLog log(kFile, "cv_face_destroy_matrix_attribute_detector");
     log(1, "FACE_SDK cv_face_destroy_matrix_attribute_detector hanlde:%p\n", handle);
-    auto* matrix = FromHandle<MatrixHandle>(handle);
-    if (!matrix) return;
-    {
-      const lockHelper lock(matrix->mutex);
-      cv_matrix_face_attribute_destroy(matrix->classifier);
-    }
-    delete matrix;
+    DestroyHandle<MatrixHandle>(handle, [](auto& matrix) { cv_matrix_face_attribute_destroy(matrix.classifier); });
   });
 }
 

@@ -100,13 +100,7 @@ cv_result_t cv_face_segment_create_handle(cv_handle_t* handle, const char* model
 void cv_face_destroy_segment(cv_handle_t handle) {
   Guard([&] {
     base::ApiLog(kFile, "cv_face_destroy_segment")(1, "Destroy face segment handle in:%p\n", handle);
-    auto* segment = FromHandle<SegmentHandle>(handle);
-    if (!segment) return;
-    {
-      const lockHelper lock(segment->mutex);
-      segment->mouth_mask.reset();
-    }
-    delete segment;
+    DestroyHandle<SegmentHandle>(handle, [](auto& segment) { segment.mouth_mask.reset(); });
   });
 }
 

@@ -165,20 +165,16 @@ void cv_face_destroy_tracker(cv_handle_t handle) {
   Guard([&] {
     const base::ApiLog log(kFile, "cv_face_destroy_tracker");
     log(1, "FACE_SDK cv_face_destroy_tracker in >>>>>>>>>>>>>>>>>>>>:%p\n", handle);
-    auto* tracker = FromHandle<TrackerHandle>(handle);
-    if (!tracker) return;
-    {
-      const lockHelper lock(tracker->mutex);
+    DestroyHandle<TrackerHandle>(handle, [&](auto& tracker) {
       // The tracker goes first: it uses the detector.
       DestroyComponent<kvsdk::FrameTracker>(log, "FACE_SDK cv_face_destroy_tracker destroy tracker\n",
-                                            cv_common_tracking_compact_destroy, tracker->tracker);
+                                            cv_common_tracking_compact_destroy, tracker.tracker);
       DestroyComponent(log, "FACE_SDK cv_face_destroy_tracker destroy detector\n", cv_common_detection_vostrel_destroy,
-                       tracker->detector);
-      DestroyComponent(log, "FACE_SDK cv_face_destroy_tracker destroy pose\n", cv_face_calcpose_destroy, tracker->pose);
+                       tracker.detector);
+      DestroyComponent(log, "FACE_SDK cv_face_destroy_tracker destroy pose\n", cv_face_calcpose_destroy, tracker.pose);
       DestroyComponent(log, "FACE_SDK cv_face_destroy_tracker destroy 282align\n", cv_common_alignment_deep_destroy,
-                       tracker->mouth_aligner);
-    }
-    delete tracker;
+                       tracker.mouth_aligner);
+    });
   });
 }
 
