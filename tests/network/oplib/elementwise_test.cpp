@@ -29,7 +29,8 @@ OpStatus Relu6(Call c) {
 }
 template <bool has_bias>
 OpStatus Scale(Call c) {
-  return scale_forward(c.context, 2, 3, 21, has_bias, c.desc, c.src, kSlopes, has_bias ? kBiases : nullptr, c.dst);
+  return scale_forward(c.context, 2, c.desc->channels(), 21, has_bias, c.desc, c.src, kSlopes,
+                       has_bias ? kBiases : nullptr, c.dst);
 }
 OpStatus Scales(Call c) { return scales_forward(c.context, &kSlopes[0], c.desc, c.src, &kBiases[2], c.desc, c.dst); }
 OpStatus Exp(Call c) {
@@ -85,6 +86,7 @@ TEST_P(Elementwise, FunctionsFollowTheirFormulaAlsoInPlace) {
     SCOPED_TRACE(function.name);
     Tensor out(kShape), same(kShape);
     EXPECT_EQ(function.run({context, Described(kShape, kFloat16), nullptr, nullptr}), function.for_halves);
+    EXPECT_FORWARD(function.run({context, Described({7, 3, 0, 2}), nullptr, nullptr}));
     EXPECT_FORWARD(function.run({context, &in.desc, in.data(), out.data()}));
     EXPECT_TRUE(Holds(
         out, [&](int n, int c, int y, int x) { return function.expected(in.at(n, c, y, x), c); }, function.tolerance));

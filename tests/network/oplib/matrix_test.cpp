@@ -111,6 +111,15 @@ TEST(MatMul, TransposesAndRepeatsItsOperands) {
     }
 }
 
+TEST(MatMul, AProductOverNothingIsZero) {
+  const OpContext context;
+  const Described a({1, 0, 5, 1}), b({1, 3, 0, 1});
+  Tensor out(Infer(matmul_infer_shape, kMatMulNN, a, b));
+  Workspace workspace(Size(matmul_get_workspace_size, &context, kMatMulNN, a, b, &out.desc));
+  EXPECT_FORWARD(matmul_forward(&context, kMatMulNN, a, nullptr, b, nullptr, workspace.data(), &out.desc, out.data()));
+  EXPECT_EQ(out.vector(), std::vector(15, 0.0f));
+}
+
 TEST(MatMul, RefusesWhatDoesNotFit) {
   const Described a({1, 8, 4, 2}), out({1, 6, 4, 2});
   EXPECT_EQ(Infer(matmul_infer_shape, 5, a, a), kRefused);
