@@ -15,6 +15,8 @@
  *   }
  *   cv_face_destroy_detector(detector);
  *
+ * For a camera, see cv_face_create_tracker. Link with the CMake target cvface::cvface, or with libcvface.so alone.
+ *
  * Functions may be called from any thread. A handle serves one call at a time. What a function gets is only read and
  * not needed after the call, unless its comment says otherwise.
  */
@@ -81,7 +83,8 @@ typedef enum cv_pixel_format CV_FACE_ENUM {
 
 typedef enum cv_device_t CV_FACE_ENUM { CV_DEVICE_CPU = 0, CV_DEVICE_CUDA = 1, CV_DEVICE_OCL = 2 } cv_device_t;
 
-/* How far the picture must be turned clockwise on the screen until faces stand upright. */
+/* How far the picture must be turned clockwise on the screen until faces stand upright. These are BITS, not degrees:
+ * pass 1 << (degrees / 90). With the number 0 or 90 in their place cv_face_detect silently misses upright faces. */
 typedef enum cv_orientation CV_FACE_ENUM {
   CV_ORIENTATION_0 = 1,
   CV_ORIENTATION_90 = 2,
@@ -108,6 +111,8 @@ typedef struct cv_image_t {
 
 /* ---- Faces ------------------------------------------------------------------------------------------------------ */
 
+/* Of a face: right and bottom are the last column and row that belong to it. It can reach outside the picture, as
+ * landmarks can, so clip it before you use it as an index. */
 typedef struct cv_rect_t {
   int32_t left, top, right, bottom; /* pixels */
 } cv_rect_t;
@@ -121,7 +126,8 @@ typedef struct cv_point3_t {
 } cv_point3_t;
 
 /* Degrees. Yaw above 0: the nose points to the right of the picture. Pitch above 0: the face is turned up. Roll above
- * 0: counter-clockwise on the screen. */
+ * 0: counter-clockwise on the screen. The tracker measures roll in the frame as it is given, so it includes the
+ * orientation; the detector measures it in the picture turned upright. */
 typedef struct cv_pose_t {
   float yaw, pitch, roll;
 } cv_pose_t;
@@ -136,6 +142,24 @@ typedef struct cv_face_extra_landmarks_t {
   float aux3;           /* score of the mouth */
 } cv_face_extra_landmarks_t;
 
+/* Which landmark is which; landmarks.svg shows them with their numbers. Left is left in the upright picture, and where
+ * two ranges stand, the left one comes first.
+ *
+ * 106 points
+ *   0-32            contour, from the left at eye height over the chin (16) to the right
+ *   33-37, 38-42    brows: upper edge, left to right         64-67, 68-71   their lower edge, left to right
+ *   52-57, 58-63    eyes, clockwise from the left corner     72-74, 75-77   middle of upper lid, of lower lid; centre
+ *   43-46           ridge of the nose, down to its tip       104, 105       centres of the eyes again
+ *   47-51           under the nose, left to right            78-83          its sides, left and right in turn
+ *   84-95           outer edge of the lips, clockwise from the left corner (84) over the right one (90)
+ *   96-103          their inner edge, likewise (96, 100)
+ *
+ * 21 points
+ *   0-2, 3-5   brows, left to right      6-7, 8-9   corners of the eyes       16, 17   centres of the eyes
+ *   10-12      left wing of the nose, under it, right wing                    18       its tip
+ *   13-15      middle of upper lip, mouth and lower lip                       19, 20   corners of the mouth
+ *
+ * A point counts as visible unless the head has turned it away. Hands, hair and glasses are not noticed. */
 typedef struct cv_face_landmarks_t {
   cv_point3_t* points;               /* `count` landmarks in pixels of the image; z belongs to the model */
   uint8_t* occlusion;                /* a byte per point, non-zero for a VISIBLE point; may be null */
@@ -148,13 +172,28 @@ typedef struct cv_face_landmarks_t {
   int32_t aux2, aux3;
 } cv_face_landmarks_t;
 
+/* What points_ext holds, by its count.
+ *
+ * 21: the landmarks again, without their visibility.
+ * 137: the 106 landmarks, then 106-136, an arc over the forehead from right to left. It is a guess and never visible.
+ * 285, with DENSE_POINTS; the landmarks are the 106 then:
+ *   0-36              contour, left to right           37-67              the arc over the forehead
+ *   68-87, 88-107     brows, from the outer end: 11 points of the upper edge, then 9 of the lower one, both inwards
+ *   108-111           ridge of the nose, downwards     112-114            under the nose
+ *   115-124, 125-134  sides of the nose, downwards
+ *   135-158, 159-182  eyes, clockwise from the left corner: 13 points of the upper lid, 11 of the lower one
+ *   183, 184          centres of the eyes
+ *   185-203, 204-216  upper lip: outer edge, inner edge    217-229, 230-244   lower lip: inner edge, outer edge;
+ *                     each left to right
+ *   245-263, 265-283  rings where irises rest          264, 284           their centres
+ * The rings do not follow the gaze; kv_iris_process does. */
 #define CV_FACE_MAX_EXTENDED_POINTS 512
 
 /* A face as the detector and the tracker report it. The library allocates arrays of these records, and the release
  * function of the family, given the same count, frees them. They stay valid when the handle is destroyed. */
 typedef struct cv_face_result_t {
   cv_rect_t rect;
-  float score;
+  float score;                   /* of the detection, up to 1; the tracker keeps that of the face's first one */
   cv_pose_t pose;
   float eye_dist;                /* pixels between the eye centres; 0 when unknown */
   int32_t id;                    /* tracker: the same for a face as long as it is followed */
@@ -222,7 +261,9 @@ CV_FACE_API cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv
                                        int* p_faces_count);
 CV_FACE_API void cv_face_release_detector_result(cv_face_result_t* faces, int count); /* null is ignored */
 
-/* The score from which on a face is reported. Setting takes values above 0. */
+/* The score from which on a face is reported. Setting takes values above 0, but one below the package's own threshold
+ * changes nothing. A moon or a lamp passes for a face now and then: asking for a landmarks.point_score above 0.5 sorts
+ * out 19 of 20 such finds, and 6 % of the real faces, mostly full profiles. */
 CV_FACE_API cv_result_t cv_face_detect_get_threshold(cv_handle_t handle, float* threshold);
 CV_FACE_API cv_result_t cv_face_detect_set_threshold(cv_handle_t handle, float threshold);
 
@@ -237,7 +278,8 @@ CV_FACE_API cv_result_t cv_face_get_face_pose(const cv_point2_t* points, int cou
 /* ---- Faces in videos -------------------------------------------------------------------------------------------- */
 
 /* Flags of cv_face_create_tracker. Landmarks: one of the three with POINTS, 21 points without any.
- * The search for new faces is that of cv_face_detect. On a phone it wants RESIZE_320 or FAST_SEARCH. */
+ * With flags 0, then, heads have no pose. The search for new faces is that of cv_face_detect and costs as much as many
+ * followed frames, so a phone wants 106_POINTS | TWO_THREADS | RESIZE_320, or FAST_SEARCH in place of the last. */
 enum {
   CV_FACE_TRACK_RESIZE_320 = 0x02, /* look for new faces in a frame whose longer side has this many pixels; use one */
   CV_FACE_TRACK_RESIZE_480 = 0x04,
@@ -267,6 +309,7 @@ CV_FACE_API void cv_face_destroy_tracker(cv_handle_t handle); /* null is ignored
 /* Follows the faces of a video into its next frame. A face keeps its id as long as it is followed, and ids are not used
  * again. New faces are looked for in the first frame and then at intervals. `orientation` is one cv_orientation. A
  * frame of another size starts afresh. Without a face the result is CV_OK and 0, and *p_faces_array is not written.
+ * How sure the tracker is of a face in this frame stands in landmarks.point_score, not in `score`.
  * The array belongs to the caller until cv_face_release_tracker_result. */
 CV_FACE_API cv_result_t cv_face_track(cv_handle_t handle, const void* image, cv_pixel_format pixel_format,
                                       int image_width, int image_height, int image_stride, int orientation,
@@ -277,8 +320,10 @@ CV_FACE_API void cv_face_release_tracker_result(cv_face_result_t* faces, int cou
 CV_FACE_API void cv_face_reset_tracker(cv_handle_t handle);
 
 /* Settings, for between two frames. The value in force is written to *val unless that is null.
- * The limit: new faces are looked for while fewer are followed. 0: cv_face_track reports none; negative: no limit.
- * The interval: frames from one search for new faces to the next, 20 when below 1. */
+ * The limit: new faces are looked for while fewer are followed. 0: cv_face_track reports none; negative: no limit,
+ * as at the start.
+ * The interval: frames from one search for new faces to the next, 20 when below 1.
+ * For one face, a limit of 1 with an interval of 1 searches every frame while none is followed, and never otherwise. */
 CV_FACE_API cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val);
 CV_FACE_API cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, int interval, int* val);
 
@@ -401,7 +446,7 @@ CV_FACE_API void kv_iris_destroy(void);
 /* Writes an array of 30 floats for each of `count` faces into `outputs`: x, y, 0 of ten points in pixels of the image.
  * Five are for the eye that is left in an upright picture, then five for the other. Each five are the centre of the
  * iris, then its rim towards the nose, above, away from the nose, below. Closed and covered eyes get points too.
- * The arrays were made by new float[] and are freed by delete[]. The handle is not used.
+ * The arrays were made by new float[] and are freed by delete[], from C by free(). The handle is not used.
  *
  * An output is null for a face that cannot be served. A face needs its `landmarks.extra` with at least 106 points, and
  * the image has to be GRAY8, BGR888, RGB888, BGRA8888 or RGBA8888: convert a camera's 4:2:0 frame first. */

@@ -1,11 +1,11 @@
 #include "sdk_model/value_models.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iterator>
 #include <map>
 #include <numeric>
 
+#include "base/parse.h"
 #include "sdk_model/package.h"
 
 int cv_common_feature_map_score_by_table(const float* thresholds, const float* values, int count, float* out,
@@ -46,12 +46,6 @@ std::string_view NextWord(std::string_view* line) {
   const std::string_view word = line->substr(0, line->find_first_of(" \t\r"));
   line->remove_prefix(word.size());
   return word;
-}
-
-template <class Number>
-bool Parse(std::string_view word, Number* value) {
-  const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), *value);
-  return error == std::errc() && end == word.data() + word.size();
 }
 
 // A projection without rows has no data that would bound its width.
@@ -116,10 +110,12 @@ bool SVMModel::Read(std::string_view text) {
     *value = static_cast<int>(found - names);
     return found != std::end(names);
   };
-  const auto number = [&head](std::string_view key, auto* value) { return Parse(NextWord(&head[key]), value); };
+  const auto number = [&head](std::string_view key, auto* value) {
+    return base::ParseWord(NextWord(&head[key]), value);
+  };
   const auto numbers = [&head](std::string_view key, auto* values) {
     for (std::string_view word = NextWord(&head[key]); !word.empty(); word = NextWord(&head[key]))
-      if (!Parse(word, &values->emplace_back())) return false;
+      if (!base::ParseWord(word, &values->emplace_back())) return false;
     return true;
   };
 
@@ -148,13 +144,14 @@ bool SVMModel::Read(std::string_view text) {
   for (int i = 0; i < count; ++i) {
     std::string_view line = NextLine(&text);
     for (size_t k = 0; k < wanted - 1; ++k)
-      if (!Parse(NextWord(&line), &coefficients_[k * count + i])) return false;
+      if (!base::ParseWord(NextWord(&line), &coefficients_[k * count + i])) return false;
     starts.push_back(nodes_.size());
     int last = 0;
     for (std::string_view word = NextWord(&line); !word.empty(); word = NextWord(&line)) {
       const size_t colon = std::min(word.find(':'), word.size() - 1);
       svm_node node{};
-      if (!Parse(word.substr(0, colon), &node.index) || !Parse(word.substr(colon + 1), &node.value)) return false;
+      if (!base::ParseWord(word.substr(0, colon), &node.index) || !base::ParseWord(word.substr(colon + 1), &node.value))
+        return false;
       if (node.index <= last) return false;
       last = node.index;
       nodes_.push_back(node);

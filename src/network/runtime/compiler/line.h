@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstdint>
 #include <map>
@@ -10,6 +9,8 @@
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "base/parse.h"
 
 namespace vrk {
 
@@ -31,9 +32,7 @@ inline std::vector<std::string> Split(std::string_view text, std::string_view se
 template <class Number>
 Number ParseNumber(std::string_view text) {
   Number value{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size() || text.empty())
-    throw CompileError{"not a number in range: '" + std::string(text) + "'"};
+  if (!base::ParseWord(text, &value)) throw CompileError{"not a number in range: '" + std::string(text) + "'"};
   if constexpr (std::is_floating_point_v<Number>)
     if (!std::isfinite(value)) throw CompileError{"not a finite number: '" + std::string(text) + "'"};
   return value;

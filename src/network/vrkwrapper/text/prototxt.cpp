@@ -6,6 +6,8 @@
 #include <new>
 #include <type_traits>
 
+#include "base/parse.h"
+
 namespace qmt::vrkwrapper {
 namespace {
 
@@ -28,8 +30,8 @@ class InCLocale {
 template <class Number>
 Number LeadingNumber(const char* text, char** end) {
   const InCLocale locale;
-  if constexpr (std::is_same_v<Number, float>) return std::strtof(text, end);
-  if constexpr (std::is_same_v<Number, double>) return std::strtod(text, end);
+  if constexpr (std::is_same_v<Number, float>) return base::ReadFloat(text, end);
+  if constexpr (std::is_same_v<Number, double>) return base::ReadDouble(text, end);
   return static_cast<Number>(std::is_signed_v<Number> ? std::strtoll(text, end, 10) : std::strtoull(text, end, 10));
 }
 
