@@ -1,5 +1,9 @@
 #!/usr/bin/env python3
-"""Compares what the library exports with the lists exported_names.txt beside the tests of each folder."""
+"""Compares what the library exports with the lists exported_names.txt beside the tests of each folder.
+
+A name that holds types of the C++ library differs from one such library to the next, so it is listed as a pattern.
+"""
+import fnmatch
 import pathlib
 import subprocess
 import sys
@@ -10,6 +14,7 @@ exported = {line.split()[-1] for line in listing.splitlines()}
 wanted = set()
 for names in pathlib.Path(__file__).parent.rglob("exported_names.txt"):
     wanted |= {line for line in names.read_text().split() if line}
-messages = [f"not exported: {name}" for name in sorted(wanted - exported)]
-messages += [f"exported, but in no list: {name}" for name in sorted(exported - wanted)]
+matches = {name: fnmatch.filter(exported, name) for name in wanted}
+messages = [f"not exported: {name}" for name in sorted(wanted) if not matches[name]]
+messages += [f"exported, but in no list: {name}" for name in sorted(exported.difference(*matches.values()))]
 sys.exit("\n".join(messages) or 0)

@@ -10,13 +10,13 @@
 #include <stdlib.h>
 
 /* An application would skip the frame or switch the feature off. */
-#define CHECK(call)                                           \
-  do {                                                        \
-    const cv_result_t result = (call);                        \
-    if (result != CV_OK) {                                    \
-      fprintf(stderr, "%s failed with %d\n", #call, result);  \
-      exit(1);                                                \
-    }                                                         \
+#define CHECK(call)                                          \
+  do {                                                       \
+    const cv_result_t result = (call);                       \
+    if (result != CV_OK) {                                   \
+      fprintf(stderr, "%s failed with %d\n", #call, result); \
+      exit(1);                                               \
+    }                                                        \
   } while (0)
 
 /* Handles are slow to make, so they are made once. Leave out those that you do not need. */

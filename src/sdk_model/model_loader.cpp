@@ -6,6 +6,7 @@
 #include <new>
 #include <streambuf>
 
+#include "sdk_model/caffe_model_hardcode.h"
 #include "sdk_model/caffe_model_vrk3.h"
 #include "sdk_model/package.h"
 #include "sdk_model/value_models.h"
@@ -165,6 +166,7 @@ ModelKindRegistry& ModelKindRegistry::Instance() {
 }
 
 ModelKindRegistry::ModelKindRegistry() {
+  creators_[KV_HARDCODE] = [] { return new CaffeModelHardCode; };
   creators_[KV_COMPILED_GRAPH] = [] { return new CaffeModelVRK3; };
 }
 

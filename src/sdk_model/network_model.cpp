@@ -65,7 +65,7 @@ void NetworkModel::SetInputs(std::span<const ShadowBlob> inputs) {
 
   std::vector<shape_t> shapes;
   for (size_t i = 0; i < inputs.size(); ++i) {
-    if (!IsReadable(inputs[i])) FailInput();
+    if (!IsReadable(inputs[i]) || !Takes(inputs[i])) FailInput();
     if (i % batch == 0)
       shapes.push_back(inputs[i].shape);
     else if (!Joins(inputs[i], inputs[0]) || __builtin_add_overflow(shapes[0][0], inputs[i].num(), &shapes[0][0]))

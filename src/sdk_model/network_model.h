@@ -48,6 +48,8 @@ class NetworkModel : public CaffeModel {
   virtual TensorInfo Output(size_t index) { return Find(outputs_[index]).value(); }
   virtual std::optional<TensorInfo> Find(const std::string& name) = 0;
 
+  // A kind can be stricter about the types and layouts of its inputs.
+  virtual bool Takes(const ShadowBlob&) const { return true; }
   // One for each input. False when the network refuses them.
   virtual bool SetInputShapes(std::span<const shape_t> shapes) = 0;
   // All elements, in planes: floats, or those of the tensor's own type.

@@ -17,6 +17,7 @@ enum OpStatus : int {
   kMismatchedDimensions = 9,
   kAllocationFailed = 11,
   kNotInitialized = 14,
+  kKeyNotFound = 16,
   kUnknownError = 255,
 };
 
