@@ -72,6 +72,9 @@ int main(int count, char** arguments) {
   Require(count >= 3, "usage: demo FOLDER PICTURE...");
   const std::string folder = arguments[1];
   const bool video = count > 3;
+  // A phone stores its photos as the sensor lies, so all four ways are tried. The frames of a video stand upright.
+  const int orientation =
+      video ? CV_ORIENTATION_0 : CV_ORIENTATION_0 | CV_ORIENTATION_90 | CV_ORIENTATION_180 | CV_ORIENTATION_270;
   cv_handle_t finder = nullptr, guesser = nullptr, segmenter = nullptr;
   RequireOk(video ? cv_face_create_tracker(&finder, nullptr, CV_FACE_TRACK_106_POINTS)
                   : cv_face_create_detector(&finder, nullptr, 0),
@@ -95,7 +98,7 @@ int main(int count, char** arguments) {
     cv_face_result_t* faces = nullptr;
     int found = 0;
     RequireOk((video ? cv_face_track : cv_face_detect)(finder, image.data, CV_PIX_FMT_RGB888, image.width, image.height,
-                                                       image.stride, CV_ORIENTATION_0, &faces, &found),
+                                                       image.stride, orientation, &faces, &found),
               "looking for faces");
     std::printf("%d %s\n", found, found == 1 ? "face" : "faces");
     for (int i = 0; i < found; ++i) {
