@@ -24,9 +24,15 @@ relative to it:
   {"name": "normal", "type": "norm", "src": [0.2, 0.4, 0.8], "dst": [0, 0.5, 1]}]}
 
 custom  settings, handed to the component that asks for them
-caffe   a network: "dir" holds model.vncr, made by vrk3_compiler, or rel.prototxt.bin with model.bin, or both forms.
-        "outputs" are those that a run returns, in this order; without them the network decides.
-        "keep" names blobs that a run must leave readable; model.vncr says so itself.
+caffe   a network. "dir" holds it in one of two forms, or in both; the library then takes the first.
+        - For the layer engine: the description rel.prototxt.bin and the weights model.bin, two messages of the type
+          NetParameter. Weights go by layer name, so a description with "blobs" serves as both files:
+            protoc --encode=caffe.NetParameter -I src network/vrkwrapper/caffe.proto < net.txt > rel.prototxt.bin
+        - For the runtime: model.vncr, made by vrk3_compiler.
+        "outputs" are those that a run returns, in this order. Without them the layer engine goes by their names, the
+        runtime by the order in model.vncr.
+        "keep" names blobs that a run must leave readable; model.vncr says so itself. The layer engine reuses memory
+        only when "keep" names a blob, and needs many times as much otherwise: name an output there.
 pca     subtracts the mean and multiplies with the projection, which has a row for each value of the mean
 svm     a text file of libsvm
 norm    maps scores "src", which increase, to "dst"
@@ -157,16 +163,30 @@ Bytes Pack(const Path& description, bool zip, bool seal) {
   return package;
 }
 
-// Whether the library opens the package and makes all its models. It tells what it cannot. Networks in a form for
-// another engine are not tried.
+bool Loads(protector::ModelLoader& loader, const std::string& name) {
+  return std::unique_ptr<protector::Model>(loader.LoadByName(name)) != nullptr;
+}
+
+// Whether every form that a network has loads, each on its own engine.
+bool NetworkLoads(protector::ModelLoader& loader, const std::string& name) {
+  const auto has = [&](const char* file) { return loader.resource().FindFile(name + "/" + file) != nullptr; };
+  const auto loads_on = [&](uint32_t engine) {
+    cv_model_net_option_t option = {};
+    option.conv_algorithm_mode = 1;  // nothing is timed
+    loader.SetNetConfig(name, {engine, &option});
+    return Loads(loader, name);
+  };
+  if ((has("rel.prototxt.bin") || has("model.bin")) && !loads_on(KV_LAYERS)) return false;
+  return !has("model.vncr") || loads_on(KV_COMPILED_GRAPH);
+}
+
+// Whether the library opens the package and makes all its models. It tells what it cannot.
 bool Loads(const Bytes& package) {
   protector::ModelLoader loader;
   if (loader.LoadBuffer(package.data(), package.data() + package.size()) != 0) return false;
-  loader.SetNetConfig("", {KV_COMPILED_GRAPH, nullptr});
   return std::ranges::all_of(loader.resource().meta().model_file(), [&](const kv_model::ModelFile& entry) {
     if (entry.type() == kv_model::CUSTOM) return true;
-    if (entry.type() == kv_model::CAFFE && !loader.resource().FindFile(entry.name() + "/model.vncr")) return true;
-    return std::unique_ptr<protector::Model>(loader.LoadByName(entry.name())) != nullptr;
+    return entry.type() == kv_model::CAFFE ? NetworkLoads(loader, entry.name()) : Loads(loader, entry.name());
   });
 }
 

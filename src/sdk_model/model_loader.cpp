@@ -7,6 +7,7 @@
 #include <streambuf>
 
 #include "sdk_model/caffe_model_hardcode.h"
+#include "sdk_model/caffe_model_vrk.h"
 #include "sdk_model/caffe_model_vrk3.h"
 #include "sdk_model/package.h"
 #include "sdk_model/value_models.h"
@@ -167,6 +168,7 @@ ModelKindRegistry& ModelKindRegistry::Instance() {
 
 ModelKindRegistry::ModelKindRegistry() {
   creators_[KV_HARDCODE] = [] { return new CaffeModelHardCode; };
+  creators_[KV_LAYERS] = [] { return new CaffeModelVRK; };
   creators_[KV_COMPILED_GRAPH] = [] { return new CaffeModelVRK3; };
 }
 
