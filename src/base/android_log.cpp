@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <string_view>
 #include <utility>
 
 #ifdef __ANDROID__
@@ -25,7 +26,7 @@ void AndroidLog(int priority, const char* tag, const char* text) {
 #ifdef __ANDROID__
   __android_log_write(priority, tag, text);
 #else
-  std::fprintf(stderr, "%s: %s", tag, text);
+  std::fprintf(stderr, "%s: %s%s", tag, text, std::string_view(text).ends_with('\n') ? "" : "\n");
 #endif
 }
 

@@ -79,7 +79,9 @@ struct Faces {
 };
 
 struct Detector {
-  explicit Detector(uint32_t flags) { result = cv_face_create_detector(&handle, nullptr, flags); }
+  explicit Detector(uint32_t flags, const char* path = nullptr) {
+    result = cv_face_create_detector(&handle, path, flags);
+  }
   Detector(const Detector&) = delete;
   ~Detector() { cv_face_destroy_detector(handle); }
 

@@ -1,8 +1,6 @@
 // The segmentation family on a package file, or on a small package made on the spot.
 #pragma once
 
-#include <cstdio>
-#include <fstream>
 #include <string>
 
 #include "api/stage_package.h"
@@ -13,11 +11,8 @@ inline constexpr char kBrightMouth[] = "input data 1 1 16 16\nkernel VRK3.fp32.r
 struct Segmenter {
   explicit Segmenter(const char* path) { result = cv_face_segment_create_handle(&handle, path); }
   Segmenter(const std::string& network, const std::string& settings) {
-    const std::string path = testing::TempDir() + "mouth.package";
-    const protector::Bytes bytes = StagePackage("segmentation", network, settings);
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    result = cv_face_segment_create_handle(&handle, path.c_str());
-    std::remove(path.c_str());
+    const PackageOnDisk file(StagePackage("segmentation", network, settings));
+    result = cv_face_segment_create_handle(&handle, file.path.c_str());
   }
   Segmenter(const Segmenter&) = delete;
   ~Segmenter() { cv_face_destroy_segment(handle); }

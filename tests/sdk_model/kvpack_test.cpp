@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "network/runtime/compiler/compiler.h"
+#include "network/vrkwrapper/engine_test.h"
 #include "sdk_model/packages.h"
 #include "sdk_model/value_models.h"
 
@@ -34,7 +35,6 @@ struct Folder {
         "input x 1 1 1 2\nkernel VRK3.fp32.relu a x\nkernel VRK3.fp32.scales b a words: f:2 f:1\noutput a b\n", {},
         false, &error);
     Write("net/model.vncr", {network.begin(), network.end()});
-    Write("net/rel.prototxt.bin", "the form for an engine that is missing");
   }
   ~Folder() { std::filesystem::remove_all(path); }
 
@@ -73,6 +73,24 @@ TEST(Kvpack, EveryModelRunsFromEveryWrapping) {
     norm->Run(score);
     EXPECT_NEAR(score, 0.75, 1e-6);
   }
+}
+
+TEST(Kvpack, TriesEveryFormOfANetwork) {
+  caffe::NetParameter network;
+  qmt::vrkwrapper::AddInput(network, "x", {1, 2});
+  for (const char* top : {"a", "b"}) qmt::vrkwrapper::AddLayer(network, "Power", top, {"x"});
+  const Folder folder;
+  folder.Write("net/model.bin", network.SerializeAsString());
+  EXPECT_NE(folder.Pack(""), 0) << "weights without a description";
+  folder.Write("net/rel.prototxt.bin", network.SerializeAsString());
+  ASSERT_EQ(folder.Pack(""), 0);
+
+  protector::ModelLoader loader;
+  ASSERT_EQ(loader.LoadFile((folder.path / "out").c_str()), 0);
+  EXPECT_THAT(Load<protector::CaffeModel>(loader, "net")->GetLayerNames(), ElementsAre("a", "b"));
+
+  folder.Write("net/model.vncr", "damaged");
+  EXPECT_NE(folder.Pack(""), 0) << "a good form beside a damaged one";
 }
 
 TEST(Kvpack, WritesNothingThatDoesNotLoad) {

@@ -1,6 +1,10 @@
 // Small packages for tests.
 #pragma once
 
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -36,3 +40,13 @@ std::unique_ptr<M> Load(protector::ModelLoader& loader, const char* name) {
   if (wanted) model.release();
   return std::unique_ptr<M>(wanted);
 }
+
+// A package as a file, for the functions that take a path.
+struct PackageOnDisk {
+  explicit PackageOnDisk(const protector::Bytes& package) {
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(package.data()), package.size());
+  }
+  ~PackageOnDisk() { std::filesystem::remove(path); }
+
+  const std::filesystem::path path = std::filesystem::temp_directory_path() / ("cvface-" + std::to_string(getpid()));
+};

@@ -112,6 +112,8 @@ class StaticPool : public Workers {
     }
   }
 
+  std::mutex caller_mutex;
+
  private:
   std::vector<std::vector<Task>> tasks_;  // by worker
   int next_ = 0;                          // the worker that gets the next task
@@ -152,6 +154,8 @@ class DynamicPool : public Workers {
   std::vector<Task> queue_;
   size_t taken_ = 0;  // from the front of the queue
 };
+
+std::mutex& PoolsMutex(const OpContext& context) { return context.stp->caller_mutex; }
 
 void smtl_init(StaticPool** out, int thread_count) {
   *out = CreatePool<StaticPool>(thread_count, "ERROR: pthread_create failed.\n");

@@ -1,7 +1,8 @@
-// The threads that operators may use. One caller drives a context at a time; operators reach it through parallel.h.
+// The threads that operators may use. Operators reach them through parallel.h.
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 
 #include "network/oplib/status.h"
 
@@ -22,6 +23,9 @@ constexpr int kMaxThreads = 128;
 // A count above kMaxThreads is taken as that. kAllocationFailed also when threads cannot be started.
 OpStatus op_context_create(OpContext** out, int thread_count);
 OpStatus op_context_destroy(OpContext* context);
+
+// For a context with pools. They serve one caller at a time: the one that holds this.
+std::mutex& PoolsMutex(const OpContext& context);
 
 // A pool that cannot start comes back as null. It has room for one task per worker; adding more allocates.
 using TaskFunction = void (*)(void* argument, int worker);

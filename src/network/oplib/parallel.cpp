@@ -30,9 +30,9 @@ void RunItems(const OpContext& context, Pool pool, int64_t items, void (*run)(vo
               void* body) {
   const int threads = static_cast<int>(std::min<int64_t>(context.thread_count, items));
   Job job{.run = run, .body = body, .items = items, .threads = threads};
-  if (threads <= 1) {
-    RunOwnItems(&job, 0);
-  } else if (pool == Pool::kStatic) {
+  if (threads <= 1) return RunOwnItems(&job, 0);
+  const std::lock_guard turn(PoolsMutex(context));  // the nets of one model share its context
+  if (pool == Pool::kStatic) {
     for (int i = 0; i < threads; ++i) smtl_add_task(context.stp, RunOwnItems, &job);
     smtl_run_tasks(context.stp);
     smtl_wait_tasks(context.stp);

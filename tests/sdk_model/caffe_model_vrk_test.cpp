@@ -1,0 +1,221 @@
+#include "sdk_model/caffe_model_vrk.h"
+
+#include <gmock/gmock.h>
+
+#include "network/vrkwrapper/engine_test.h"
+#include "sdk_model/layer_package.h"
+#include "sdk_model/weight_image.h"
+
+namespace {
+
+using namespace qmt::vrkwrapper;
+using namespace std::string_literals;
+using kvsdk::core::CV_Common_DEV_Exception;
+using protector::CaffeModel;
+using protector::ShadowBlob;
+using testing::ElementsAre;
+
+LayerPackage PackageOf(const caffe::NetParameter& network) {
+  return {network.SerializeAsString(), network.SerializeAsString()};
+}
+
+Floats Values(const ShadowBlob& blob) {
+  const protector::ShadowBlob_<float> floats(blob);
+  return {floats.values(), floats.values() + blob.count};
+}
+
+// On a row of floats.
+std::vector<ShadowBlob> RunOn(CaffeModel& net, Floats row, const char* start = nullptr, const char* end = nullptr) {
+  std::vector<ShadowBlob> inputs = {{row.data(), 1, static_cast<int>(row.size()), 1, 1}};
+  return net.Run(inputs, start, end, false);
+}
+
+template <class Call>
+std::string Thrown(Call call) {
+  try {
+    call();
+    return "";
+  } catch (const CV_Common_DEV_Exception& error) {
+    return error.what() + (" " + std::to_string(error.code));
+  }
+}
+
+// twice = 2 x; more = twice + 10; prob = more + 10; bbox = max(x, 0).
+caffe::NetParameter Chain() {
+  caffe::NetParameter network;
+  AddInput(network, "x", {1, 2});
+  AddLayer(network, "Power", "twice", {"x"}).mutable_power_param()->set_scale(2);
+  AddLayer(network, "Power", "more", {"twice"}).mutable_power_param()->set_shift(10);
+  AddLayer(network, "Power", "prob", {"more"}).mutable_power_param()->set_shift(10);
+  AddLayer(network, "ReLU", "bbox", {"x"});
+  return network;
+}
+
+// y = x for x > 0, else the weight of its channel times x.
+caffe::NetParameter Slopes() {
+  caffe::NetParameter network;
+  AddInput(network, "x", {1, 3});
+  AddBlob(AddLayer(network, "PReLU", "y", {"x"}), {1, 2, 3});
+  return network;
+}
+
+TEST(CaffeModelVRK, ReturnsOutputsByNameOrAsListed) {
+  LayerPackage package = PackageOf(Chain());
+  package.description += "\0\0padding"s;
+  const auto net = package.Load();
+  ASSERT_TRUE(net);
+  EXPECT_THAT(net->GetLayerNames(), ElementsAre("twice", "more", "prob", "bbox"));
+  const auto outputs = RunOn(*net, {-1, 2});
+  ASSERT_EQ(outputs.size(), 2u);
+  EXPECT_THAT(Values(outputs[0]), ElementsAre(0, 2));
+  EXPECT_THAT(Values(outputs[1]), ElementsAre(18, 24));
+  EXPECT_THAT(Values(net->GetBlobByName("twice", false)), ElementsAre(-2, 4));
+  EXPECT_EQ(Thrown([&] { net->GetBlobByName("nope", false); }), "GetBlobByName: getTensorByName failed -4");
+
+  package.outputs = {"prob", "twice"};
+  package.keep = {"prob"};
+  const auto listed = RunOn(*package.Load(), {-1, 2});
+  ASSERT_EQ(listed.size(), 2u);
+  EXPECT_EQ(listed[0].name, "prob");
+  EXPECT_THAT(Values(listed[1]), ElementsAre(-2, 4));
+}
+
+TEST(CaffeModelVRK, LoadsNothingThatCannotRun) {
+  const LayerPackage good = PackageOf(Slopes());
+  caffe::NetParameter only_an_input;
+  AddInput(only_an_input, "x", {1});
+  const LayerPackage packages[] = {
+      {good.description, good.weights, {"nope"}},
+      {good.description.substr(0, good.description.size() - 1), good.weights},
+      {good.description, good.weights.substr(0, good.weights.size() - 1)},
+      {good.description, ""},
+      {"\0 is no description"s, good.weights},
+      PackageOf(only_an_input),
+  };
+  for (const LayerPackage& package : packages) EXPECT_FALSE(package.Load()) << &package - packages;
+}
+
+TEST(CaffeModelVRK, FollowsTheShapesOfItsInputs) {
+  const auto net = PackageOf(Slopes()).Load();
+  ASSERT_TRUE(net);
+  float first[] = {-1, -1, -1}, second[] = {4, -2, 0};
+  std::vector<ShadowBlob> two = {{first, 1, 3, 1, 1}, {second, 1, 3, 1, 1}};
+  EXPECT_THAT(Values(net->Run(two, false).at(0)), ElementsAre(-1, -2, -3, 4, -4, 0));
+
+  EXPECT_EQ(Thrown([&] { RunOn(*net, Floats(8)); }), "set input fails -4");
+  EXPECT_THAT(net->GetInputDimension(0), ElementsAre(2, 3, 1, 1));
+  EXPECT_THAT(Values(net->Run(two, false).at(0)), ElementsAre(-1, -2, -3, 4, -4, 0));
+  net->ReleaseNet();
+  EXPECT_THAT(Values(RunOn(*net, {-1, 5, -1}).at(0)), ElementsAre(-1, 5, -3));
+}
+
+TEST(CaffeModelVRK, RemembersTheShapeOfAnInputThatIsFlattenedInPlace) {
+  caffe::NetParameter network;
+  AddInput(network, "x", {1, 1, 2, 2});
+  AddBlob(AddLayer(network, "PReLU", "y", {"x"}), {3});
+  AddLayer(network, "Flatten", "x", {"x"});
+  const auto net = PackageOf(network).Load();
+  ASSERT_TRUE(net);
+  float values[] = {-1, 2, -3, 4};
+  for (int height : {2, 2, 1}) {
+    std::vector<ShadowBlob> inputs = {{values, 1, 1, height, 4 / height}};
+    const auto outputs = net->Run(inputs, false);
+    EXPECT_THAT(outputs.at(0).shape, ElementsAre(1, 4, 1, 1));
+    EXPECT_THAT(Values(outputs.at(1)), ElementsAre(-3, 2, -9, 4));
+    EXPECT_EQ(net->GetInputDimension(0), inputs[0].shape);
+  }
+}
+
+TEST(CaffeModelVRK, RunsARangeOnABlobThatWasSet) {
+  LayerPackage package = PackageOf(Chain());
+  package.outputs = package.keep = {"prob"};
+  const auto net = package.Load();
+  ASSERT_TRUE(net);
+  net->SetBlobReadWrite("more");
+  EXPECT_THAT(Values(RunOn(*net, {1, 2}, nullptr, "more").at(0)), ElementsAre(0, 0));
+  EXPECT_THAT(Values(RunOn(*net, {0, 0}, "prob").at(0)), ElementsAre(22, 24));
+
+  float values[] = {5, 6};
+  ShadowBlob more(values, 1, 2, 1, 1);
+  net->SetBlobByName("more", more);
+  EXPECT_THAT(Values(RunOn(*net, {0, 0}, "prob").at(0)), ElementsAre(15, 16));
+
+  EXPECT_THAT(RunOn(*net, {0, 0}, "nope"), testing::IsEmpty());
+  EXPECT_NE(Thrown([&] { net->GetBlobByName("prob", false); }), "");
+}
+
+TEST(CaffeModelVRK, KeepsItsElementType) {
+  caffe::NetParameter network;
+  AddInput(network, "x", {1, 2});
+  AddLayer(network, "Flatten", "y", {"x"});
+  cv_model_net_option_t option = {};
+  option.element_type = oplib::kFloat16;
+  const auto net = PackageOf(network).Load(option);
+  ASSERT_TRUE(net);
+  EXPECT_EQ(net->PreferredType(), sdk_cv::ELEMENT_TYPE_FLOAT16);
+  EXPECT_THAT(Values(RunOn(*net, {1, 2049}).at(0)), ElementsAre(1, 2048));
+  EXPECT_EQ(protector::ShadowBlob_<uint16_t>(net->GetBlobByName("y", true))[0], 0x3C00);
+}
+
+TEST(CaffeModelVRK, AsksTheCallerForAlgorithmsAndHandsThemBack) {
+  caffe::NetParameter network;
+  AddInput(network, "x", {1, 1, 4, 4});
+  caffe::LayerParameter& layer = AddLayer(network, "Convolution", "y", {"x"});
+  layer.mutable_convolution_param()->set_num_output(1);
+  layer.mutable_convolution_param()->set_kernel_size(3);
+  AddBlob(layer, Floats(10));
+
+  struct Cache {
+    int claimed_size;
+    std::string stored;
+  };
+  cv_model_net_option_t option = {};
+  option.conv_algorithm_mode = 1;
+  option.load_algorithm = [](void* cache, const char*, void* buffer, int capacity) {
+    "\7\11\0\20\2"s.copy(static_cast<char*>(buffer), capacity);
+    return static_cast<Cache*>(cache)->claimed_size;
+  };
+  option.store_algorithm = [](void* cache, const char* key, const void* data, int size) {
+    static_cast<Cache*>(cache)->stored = key + std::string(static_cast<const char*>(data), size);
+  };
+  for (const auto& [size, algorithm] : {std::pair{5, '\2'}, {0, '\4'}, {-1, '\4'}, {65537, '\4'}}) {
+    Cache cache = {size, ""};
+    option.context = &cache;
+    EXPECT_TRUE(PackageOf(network).Load(option));
+    EXPECT_EQ(cache.stored, "M_Vostrel_detect\7\11\0\20"s + algorithm) << size;
+  }
+}
+
+const std::string kImageHead = "KVWI" + Words({1, 1});
+
+TEST(WeightImage, GivesTheLayersTheirValues) {
+  // Three blobs of one value each: a float, a half with its padding, and a constant of the runtime.
+  const std::string image = kImageHead + Words({3}) + Words({1, 1, 0, 4}) + Words<float>({4}) + Words({0, 1, 2, 0x4500}) +
+                            Words({2, 1, 1, 2, 4}) + Words<float>({6});
+  const auto net = LayerPackage{Slopes().SerializeAsString(), image}.Load();
+  ASSERT_TRUE(net);
+  EXPECT_THAT(Values(RunOn(*net, {-1, -1, -1}).at(0)), ElementsAre(-4, -5, -6));
+}
+
+TEST(WeightImage, TellsHowItIsDamaged) {
+  const std::pair<std::string, uint32_t> cases[] = {
+      {"KVWI" + Words({2, 1, 0}), 0x89200000},
+      {"KVWI" + Words({1, 2, 0, 0}), 0x89200000},
+      {kImageHead + Words({UINT32_MAX}), 0x89200001},
+      {kImageHead + Words({1, 1, 1 << 28, 0, 1 << 30, 0}), 0x89200001},
+      {kImageHead + Words({1, 1, 3, 0, 8, 0, 0}), 0x89200002},
+      {kImageHead + Words({1, 1, 3, 2, 6, 0, 0}), 0x89200002},
+      {kImageHead + Words({1, 1, 3, 3, 12, 0, 0, 0}), 0x89200002},
+      {kImageHead + Words({1, 9}), 0x89200002},
+      {kImageHead + Words({1, 1, 3, 2, 4, UINT32_MAX}), 0x89200003},
+      {kImageHead + Words({1, 4, 1 << 16, 1 << 16, 1 << 16, 1 << 16, 0, 0}), 0x89200004},
+  };
+  for (const auto& [image, code] : cases) {
+    caffe::NetParameter network = Slopes();
+    const protector::Bytes bytes = ToBytes(image);
+    EXPECT_EQ(Thrown([&] { protector::ReadWeightImage(bytes, &network); }), " " + std::to_string(static_cast<int>(code)));
+    EXPECT_FALSE((LayerPackage{network.SerializeAsString(), image}.Load()));
+  }
+}
+
+}  // namespace
