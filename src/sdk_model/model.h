@@ -20,7 +20,7 @@ struct cv_model_net_option_t {
   void* context;
 };
 
-// Engines of networks. This library has the one for compiled graphs; ModelKindRegistry takes others.
+// Engines of networks. ModelKindRegistry knows the kind of model for each.
 enum : uint32_t { KV_LAYERS = 1, KV_HARDCODE = 8, KV_COMPILED_GRAPH = 1024 };
 
 struct cv_model_net_config_t {
