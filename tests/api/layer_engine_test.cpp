@@ -7,6 +7,7 @@
 #include "api/photo.h"
 #include "base/allocations.h"
 #include "network/runtime/vrk3_runtime.h"
+#include "network/vrkwrapper/chance.h"
 #include "sdk_model/layer_package.h"
 
 namespace {
@@ -81,6 +82,46 @@ TEST(LayerEngine, APackageNamedByItsPathFindsTheFace) {
   EXPECT_NEAR(found[0][0].score, found[1][0].score, 0.01);
   for (const auto side : {&cv_rect_t::left, &cv_rect_t::top, &cv_rect_t::right, &cv_rect_t::bottom})
     EXPECT_NEAR(found[0][0].rect.*side, found[1][0].rect.*side, 1);
+}
+
+// A detector that sees 64 x 64 pixels, and scores their cells of 16 x 16 so low that it finds nothing.
+LayerPackage SmallDetector() {
+  const caffe::NetParameter network = MessageOf(Input("data", {1, 3, 64, 64}) + R"(
+      layer { type: Pooling name: p bottom: data top: cells pooling_param { kernel_size: 16 stride: 16 } }
+      layer { type: Convolution name: c bottom: cells top: all convolution_param { num_output: 5 kernel_size: 3 pad: 1 } }
+      layer { type: Slice name: s bottom: all top: raw top: box slice_param { axis: 1 slice_point: 1 } }
+      layer { type: Sigmoid name: g bottom: raw top: score })");
+  const std::string image = "KVWI" + Words({1, 4, 0, 2}) + Words({2, 5, 27, 1, 270}) + std::string(272, '\0') +
+                            Words({1, 5, 0, 20}) + Words<float>({-5, 0, 0, 0, 0}) + Words({0, 0});
+  return {network.SerializeAsString(), image, {"score", "box"}, {"score"}, R"({
+      "inputimage_format": "bgr", "resize_type": "fix_range", "scale": [[64, 64]], "size_divisor": 16,
+      "image_mean": [0, 0, 0], "image_std": [1, 1, 1], "all_in_one": true, "ignore_orientation": true,
+      "rpn_output_name": [["score", "box"]], "stride": [[16, 16]], "multi_anchors": true, "anchors": [[[0, 0, 15, 15]]],
+      "rpn": {"rpn_mod": "detect", "rpn_pre_topk": 3, "rpn_aft_topk": 1, "rpn_nms": 0.3, "rpn_thres": 0.5}})"};
+}
+
+cv_result_t DetectWith(const LayerPackage& package) {
+  const PackageOnDisk file(package.Pack());
+  const Detector detector(0, file.path.c_str());
+  if (detector.result != CV_OK) return detector.result;
+  cv_face_detect_disable_alignment(detector.handle, 1);
+  return Faces().Detect(detector.handle, Photo(64, 64, CV_PIX_FMT_BGR888).image);
+}
+
+TEST(LayerEngine, ADamagedPackageEndsInACode) {
+  const LayerPackage whole = SmallDetector();
+  ASSERT_EQ(DetectWith(whole), CV_OK);
+  Chance chance;
+  int refused = 0;
+  for (int round = 0; round < 120; ++round) {
+    LayerPackage package = whole;
+    chance.Damage(round % 4 ? package.description : package.weights);
+    const EngineLog quiet;
+    const cv_result_t result = DetectWith(package);
+    EXPECT_LE(result, CV_OK);
+    refused += result != CV_OK;
+  }
+  EXPECT_GT(refused, 60);
 }
 
 }  // namespace

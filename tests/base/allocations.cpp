@@ -11,6 +11,7 @@ namespace {
 
 bool MayTake(size_t size) {
   if (size > allocations.largest) allocations.largest = size;
+  if (size > allocations.limit) return false;
   if (allocations.left < 0) return true;
   if (allocations.left > 0) {
     --allocations.left;
