@@ -199,6 +199,8 @@ int CaffeModelVRK::Execute(const Names& starts, const Names& ends) {
 
 void CaffeModelVRK::FailInput() const { throw CV_Common_DEV_Exception("set input fails", -4); }
 
-ShadowBlob CaffeModelVRK::UnknownBlob() const { throw CV_Common_Exception("GetBlobByName: getTensorByName failed", -4); }
+ShadowBlob CaffeModelVRK::UnknownBlob() const {
+  throw CV_Common_Exception("GetBlobByName: getTensorByName failed", -4);
+}
 
 }  // namespace protector

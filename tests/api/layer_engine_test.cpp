@@ -57,7 +57,9 @@ void ExpectTheRuntimesNumbers(const OwnNetwork& network, int height, int width) 
   }
 }
 
-TEST(LayerEngine, GivesTheLandmarksOfTheRuntime) { ExpectTheRuntimesNumbers(OwnNetwork("aligner_106/align"), 192, 192); }
+TEST(LayerEngine, GivesTheLandmarksOfTheRuntime) {
+  ExpectTheRuntimesNumbers(OwnNetwork("aligner_106/align"), 192, 192);
+}
 
 TEST(LayerEngine, GivesTheBoxesOfTheRuntime) { ExpectTheRuntimesNumbers(OwnNetwork("fast_detector/detect"), 64, 128); }
 
@@ -68,7 +70,8 @@ TEST(LayerEngine, APackageNamedByItsPathFindsTheFace) {
   network.description.set_input_dim(3, 128);
   const std::string message = network.description.SerializeAsString();
   const PackageOnDisk file(
-      LayerPackage{message, message, network.outputs, network.outputs, ReadPart("fast_detector/parameters.json")}.Pack());
+      LayerPackage{message, message, network.outputs, network.outputs, ReadPart("fast_detector/parameters.json")}
+          .Pack());
 
   const Photo portrait = Photo::Read(CVFACE_PORTRAIT);
   const Detector detectors[] = {Detector(0, file.path.c_str()), Detector(CV_FACE_DETECT_FAST)};

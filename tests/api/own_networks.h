@@ -66,8 +66,8 @@ class OwnNetwork {
 
   // The words are the kernel, its output, its inputs, "words:" and its settings.
   void AddKernel(const std::string& kernel, const std::vector<std::string>& words) {
-    const std::map<std::string, std::string> types = {{"relu", "ReLU"},       {"prelu_std", "PReLU"}, {"add", "Eltwise"},
-                                                      {"concat", "Concat"},   {"interp", "Interp"},   {"log", "Log"},
+    const std::map<std::string, std::string> types = {{"relu", "ReLU"},      {"prelu_std", "PReLU"}, {"add", "Eltwise"},
+                                                      {"concat", "Concat"},  {"interp", "Interp"},   {"log", "Log"},
                                                       {"sigmoid", "Sigmoid"}};
     caffe::LayerParameter& layer = Layer(types.at(kernel), words[1], words[2]);
     if (kernel == "prelu_std") qmt::vrkwrapper::AddBlob(layer, weights.at(words.back().substr(2)));

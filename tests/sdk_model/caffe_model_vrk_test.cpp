@@ -154,7 +154,8 @@ TEST(CaffeModelVRK, KeepsItsElementType) {
   ASSERT_TRUE(net);
   EXPECT_EQ(net->PreferredType(), sdk_cv::ELEMENT_TYPE_FLOAT16);
   EXPECT_THAT(Values(RunOn(*net, {1, 2049}).at(0)), ElementsAre(1, 2048));
-  EXPECT_EQ(protector::ShadowBlob_<uint16_t>(net->GetBlobByName("y", true))[0], 0x3C00);
+  const ShadowBlob native = net->GetBlobByName("y", true);
+  EXPECT_EQ(*reinterpret_cast<const uint16_t*>(native.data.get()), 0x3C00);
 }
 
 TEST(CaffeModelVRK, AsksTheCallerForAlgorithmsAndHandsThemBack) {
@@ -190,8 +191,8 @@ const std::string kImageHead = "KVWI" + Words({1, 1});
 
 TEST(WeightImage, GivesTheLayersTheirValues) {
   // Three blobs of one value each: a float, a half with its padding, and a constant of the runtime.
-  const std::string image = kImageHead + Words({3}) + Words({1, 1, 0, 4}) + Words<float>({4}) + Words({0, 1, 2, 0x4500}) +
-                            Words({2, 1, 1, 2, 4}) + Words<float>({6});
+  const std::string image = kImageHead + Words({3}) + Words({1, 1, 0, 4}) + Words<float>({4}) +
+                            Words({0, 1, 2, 0x4500}) + Words({2, 1, 1, 2, 4}) + Words<float>({6});
   const auto net = LayerPackage{Slopes().SerializeAsString(), image}.Load();
   ASSERT_TRUE(net);
   EXPECT_THAT(Values(RunOn(*net, {-1, -1, -1}).at(0)), ElementsAre(-4, -5, -6));
@@ -213,7 +214,8 @@ TEST(WeightImage, TellsHowItIsDamaged) {
   for (const auto& [image, code] : cases) {
     caffe::NetParameter network = Slopes();
     const protector::Bytes bytes = ToBytes(image);
-    EXPECT_EQ(Thrown([&] { protector::ReadWeightImage(bytes, &network); }), " " + std::to_string(static_cast<int>(code)));
+    EXPECT_EQ(Thrown([&] { protector::ReadWeightImage(bytes, &network); }),
+              " " + std::to_string(static_cast<int>(code)));
     EXPECT_FALSE((LayerPackage{network.SerializeAsString(), image}.Load()));
   }
 }

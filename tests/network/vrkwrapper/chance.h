@@ -11,7 +11,8 @@ class Chance {
 
   // One change to a file of any format.
   void Damage(std::string& bytes) {
-    const std::string odd[] = {std::string(1, '\0'), "\1", "\x7F", "\xFF\xFF\xFF\xFF", "0", "9", "-", "99999", "{", "}"};
+    const std::string odd[] = {
+        std::string(1, '\0'), "\1", "\x7F", "\xFF\xFF\xFF\xFF", "0", "9", "-", "99999", "{", "}"};
     const size_t at = Below(bytes.size()), length = 1 + Below(12);
     const std::string piece = bytes.substr(Below(bytes.size()), length), other = OneOf(odd);
     switch (Below(8)) {

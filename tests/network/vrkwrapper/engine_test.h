@@ -21,12 +21,6 @@ int StatusOf(Call call) {
   }
 }
 
-inline bool InitFromText(NetModel& model, std::string_view text, const WeightsMap& weights = {}) {
-  MemoryInputStream in(text);
-  PrototxtBlock root;
-  return PrototxtReader::Parse(&root, &in) && model.InitFromText(PrototxtNode(&root), weights);
-}
-
 inline void AddInput(caffe::NetParameter& network, const std::string& name, std::initializer_list<int64_t> nchw) {
   network.add_input(name);
   network.add_input_shape()->mutable_dim()->Add(nchw.begin(), nchw.end());

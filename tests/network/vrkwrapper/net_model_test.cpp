@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "network/vrkwrapper/engine_test.h"
 #include "network/vrkwrapper/quantisation.h"
 #include "network/vrkwrapper/registry.h"
-#include "network/vrkwrapper/engine_test.h"
 
 namespace qmt::vrkwrapper {
 namespace {
@@ -111,10 +111,14 @@ TEST_F(Model, SaysWhatIsWrongWithAMessage) {
     void (*damage)(NetParameter&);
     const char* complaint;
   } cases[] = {
-      {[](NetParameter& n) { n.add_input_dim(1); }, "You cannot specify \"input_dim\" and \"input_shape\" at one time."},
+      {[](NetParameter& n) { n.add_input_dim(1); },
+       "You cannot specify \"input_dim\" and \"input_shape\" at one time."},
       {[](NetParameter& n) { n.clear_input_shape(), n.add_input_dim(1); }, "input_size: 1, input_dim_size: 1"},
       {[](NetParameter& n) { n.add_input("y"); }, "input size and input shape do not equal."},
-      {[](NetParameter& n) { AddInput(n, "y", {1, 1, 1, 1, 1}); }, "Invalid dim size: 5 of shape."},
+      {[](NetParameter& n) {
+         AddInput(n, "y", {1, 1, 1, 1, 1});
+       },
+       "Invalid dim size: 5 of shape."},
       {[](NetParameter& n) { AddInput(n, "x", {1}); }, "Duplicate input specified: x"},
       {[](NetParameter& n) { AddLayer(n, "MemoryData", "w", {}); }, "Duplicated input specified: w."},
       {[](NetParameter& n) { AddLayer(n, "%s", "y", {}); }, "not registered, which type and name are %s, y"},
@@ -146,8 +150,8 @@ TEST_F(Model, SaysWhatIsWrongWithAText) {
   for (const auto& [damage, complaint] : cases) {
     NetModel damaged({});
     const EngineLog log;
-    EXPECT_FALSE(InitFromText(damaged, "input: x input_shape {} layer { name: p type: Plain bottom: x top: x } "s + damage,
-                              {{"n", {1, 2}}}));
+    EXPECT_FALSE(InitFromText(
+        damaged, "input: x input_shape {} layer { name: p type: Plain bottom: x top: x } "s + damage, {{"n", {1, 2}}}));
     EXPECT_THAT(log.text(), testing::AllOf(HasSubstr("/vrkwrapper/netmodelimpl:"), HasSubstr(complaint)));
   }
   const EngineLog log;

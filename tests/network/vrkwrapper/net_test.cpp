@@ -75,7 +75,8 @@ TEST(MemoryPlan, OverwritesNothingThatIsNeededThroughAView) {
 
 TEST(MemoryPlan, HandsABlobThatIsReadTwiceBackOnce) {
   Chain chain;
-  ASSERT_TRUE(chain.LoadAndRun(LayerText("Eltwise", "a", "x", "bottom: x") + kB + LayerText("Eltwise", "c", "b", "bottom: a")));
+  ASSERT_TRUE(
+      chain.LoadAndRun(LayerText("Eltwise", "a", "x", "bottom: x") + kB + LayerText("Eltwise", "c", "b", "bottom: a")));
   EXPECT_THAT(chain.Values("c"), ElementsAre(14, 18));
   EXPECT_EQ(chain.Buffers(), 3u);
 }
@@ -94,7 +95,7 @@ TEST(Net, RunsARange) {
     const char *start, *end;
     Floats abc;
   } cases[] = {
-      {"", "b", {2, 12, 0}}, {"b", "", {0, 10, 20}}, {"b", "b", {0, 10, 0}},
+      {"", "b", {2, 12, 0}}, {"b", "", {0, 10, 20}},   {"b", "b", {0, 10, 0}},
       {"c", "a", {0, 0, 0}}, {"nope", "c", {0, 0, 0}}, {"a", "nope", {2, 12, 22}},
   };
   for (const auto& [start, end, abc] : cases) {
@@ -103,13 +104,15 @@ TEST(Net, RunsARange) {
     ASSERT_TRUE(chain.Load(kX + kA + kB + kC));
     chain.Set("x", {1, 2});
     chain.net.forwardFromTo(start, end);
-    EXPECT_EQ((Floats{chain.Values("a")[0], chain.Values("b")[0], chain.Values("c")[0]}), abc) << start << " to " << end;
+    EXPECT_EQ((Floats{chain.Values("a")[0], chain.Values("b")[0], chain.Values("c")[0]}), abc)
+        << start << " to " << end;
   }
 }
 
 TEST(Net, ReadsAndWritesACallersMemory) {
   Chain chain;
-  ASSERT_TRUE(chain.Load(kX + LayerText("Flatten", "f", "x") + LayerText("Power", "a", "f", "power_param { scale: 2 }")));
+  ASSERT_TRUE(
+      chain.Load(kX + LayerText("Flatten", "f", "x") + LayerText("Power", "a", "f", "power_param { scale: 2 }")));
   float x[] = {1, 2}, a[2] = {};
   chain.net.getTensorByName("x")->setRawPointer(x, sizeof x);
   chain.net.getTensorByName("a")->setRawPointer(a, sizeof a);
@@ -142,7 +145,8 @@ TEST(Net, RunsOnlyAfterAReshapeThatSucceeded) {
 // layers that want memory.
 struct Proposals : Chain {
   bool LoadNetwork() {
-    return Load(Input("x", {1, 2, 1, 2}) + Input("shifts", {1, 4, 1, 2}) + Input("info", {1, 3, 1, 1}) + Input("map", {1, 1, 1, 3}) + R"(
+    return Load(Input("x", {1, 2, 1, 2}) + Input("shifts", {1, 4, 1, 2}) + Input("info", {1, 3, 1, 1}) +
+                    Input("map", {1, 1, 1, 3}) + R"(
         layer { type: Split name: view top: view bottom: map }
         layer { type: RpnProposal name: rois top: rois bottom: x bottom: shifts bottom: info
                 rpn_proposal_param { feat_stride: 16 anchor_scales: 1 anchor_ratios: 1 score: 0.5 } }
@@ -168,7 +172,8 @@ TEST(Net, TheSecondSubNetFollowsTheProposals) {
   const struct {
     float left, right;
     Floats out;
-  } runs[] = {{0.9f, 0.8f, {20, 30}}, {0.1f, 0.1f, {}}, {0.9f, 0.8f, {20, 30}}, {0.1f, 0.8f, {30}}, {0.7f, 0.8f, {30, 20}}};
+  } runs[] = {
+      {0.9f, 0.8f, {20, 30}}, {0.1f, 0.1f, {}}, {0.9f, 0.8f, {20, 30}}, {0.1f, 0.8f, {30}}, {0.7f, 0.8f, {30, 20}}};
   Proposals proposals;
   ASSERT_TRUE(proposals.LoadNetwork());
   for (const auto& [left, right, out] : runs) {
@@ -198,8 +203,8 @@ bool InitConvolutions(NetModel& model) {
   const std::string settings = "convolution_param { num_output: 8 kernel_size: 3 bias_term: false }";
   const Floats ones(8 * 8 * 9, 1);
   return InitFromText(model,
-                      Input("x", {1, 8, 9, 9}) +
-                          LayerText("Convolution", "a", "x", settings) + LayerText("Convolution", "b", "a", settings) +
+                      Input("x", {1, 8, 9, 9}) + LayerText("Convolution", "a", "x", settings) +
+                          LayerText("Convolution", "b", "a", settings) +
                           LayerText("Pooling", "c", "b", "pooling_param { pool: AVE global_pooling: true }"),
                       {{"a", ones}, {"b", ones}});
 }

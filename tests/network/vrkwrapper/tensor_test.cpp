@@ -32,7 +32,8 @@ TEST(Errors, AFailedCheckLogsOnBothChannelsAndThrows) {
   testing::internal::CaptureStderr();
   const std::string place = "[7.9.0;Mar 19 2021.03:22:04;dspsim.arm.][some/unit:" + std::to_string(__LINE__ + 1) + "]";
   EXPECT_EQ(StatusOf([] { Check(10, "some/unit"); }), 10);
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "[VRKWrapper " + place.substr(1) + "  vrk check failed, 10\n" + "VRKWrapper: " + place + "vrk check failed, 10\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "[VRKWrapper " + place.substr(1) + "  vrk check failed, 10\n" +
+                                                        "VRKWrapper: " + place + "vrk check failed, 10\n");
   EXPECT_STREQ(check_error(10).what(), "Operation not permited");
   EXPECT_STREQ(check_error(-1).what(), "");
 }

@@ -21,7 +21,7 @@ std::string Nested(size_t depth) {
 
 TEST(Prototxt, AcceptsItsSyntaxAndNothingElse) {
   const std::string good[] = {"", " # only a comment", "a:1 a{}a:{b:\"\"}", "a # between\n : # and\n 1", Nested(64)};
-  const std::string bad[] = {"k:v{",   "a: 1 }",   "a: 1 \"",   "a { b: 1",     "a 1",     "a",      "\"a\": 1",
+  const std::string bad[] = {"k:v{",   "a: 1 }",     "a: 1 \"",   "a { b: 1",  "a 1",      "a",           "\"a\": 1",
                              "a: : 1", "a: \"\\q\"", "a: \"\t\"", "a: [1, 2]", Nested(65), Nested(100000)};
   PrototxtBlock root;
   for (const std::string& text : good) EXPECT_TRUE(Parse(text, &root)) << text;

@@ -41,6 +41,8 @@ struct LayerCase {
 
 using LayerCases = std::vector<LayerCase>;
 
+LayerCases AllCases();
+
 // Each in the file of its family.
 LayerCases ConvolutionCases();
 LayerCases CorrelationCases();

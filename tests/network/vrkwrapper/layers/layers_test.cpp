@@ -12,8 +12,6 @@ namespace qmt::vrkwrapper {
 
 void PrintTo(const LayerCase& layer, std::ostream* out) { *out << layer.type << " " << layer.settings; }
 
-namespace {
-
 LayerCases AllCases() {
   const LayerCases families[] = {
       ConvolutionCases(), CorrelationCases(),   DetectionCases(), ElementwiseCases(), MatrixCases(),
@@ -24,6 +22,8 @@ LayerCases AllCases() {
   for (const LayerCases& family : families) all.insert(all.end(), family.begin(), family.end());
   return all;
 }
+
+namespace {
 
 // A case as a network.
 class Trial {

@@ -8,7 +8,6 @@
 #include <sstream>
 
 #include "base/android_log.h"
-#include "network/vrkwrapper/errors.h"
 #include "network/vrkwrapper/messages.h"
 
 namespace qmt::vrkwrapper {
@@ -89,22 +88,13 @@ bool InitFromMessage(NetModel& model, const std::string& text, const WeightsMap&
   return model.InitFromCaffe(MessageOf(text), values);
 }
 
-bool InitFromText(NetModel& model, const std::string& text, const WeightsMap& weights) {
-  const PrototxtBlock root = Parsed(text);
-  return model.InitFromText(PrototxtNode(&root), weights);
-}
-
-bool Succeeds(auto step) {
-  try {
-    return step();
-  } catch (const check_error&) {
-    return false;
-  } catch (const insufficient_memory&) {
-    return false;
-  }
-}
-
 }  // namespace
+
+bool InitFromText(NetModel& model, const std::string& text, const WeightsMap& weights) {
+  PrototxtBlock root;
+  MemoryInputStream stream(text);
+  return PrototxtReader::Parse(&root, &stream) && model.InitFromText(PrototxtNode(&root), weights);
+}
 
 caffe::NetParameter MessageOf(const std::string& text) {
   static const Schema schema;

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "network/vrkwrapper/errors.h"
 #include "network/vrkwrapper/layers/cases.h"
 #include "network/vrkwrapper/net.h"
 
@@ -12,6 +13,19 @@ namespace qmt::vrkwrapper {
 
 // The message that a text stands for, by caffe.proto. Keys and values that the schema lacks are left out.
 caffe::NetParameter MessageOf(const std::string& text);
+
+bool InitFromText(NetModel& model, const std::string& text, const WeightsMap& weights = {});
+
+// False also when the engine throws.
+bool Succeeds(auto step) {
+  try {
+    return step();
+  } catch (const check_error&) {
+    return false;
+  } catch (const insufficient_memory&) {
+    return false;
+  }
+}
 
 // While it lives, the engine's log comes here and not to the standard error.
 class EngineLog {
