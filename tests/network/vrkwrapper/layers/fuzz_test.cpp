@@ -91,6 +91,12 @@ struct Fuzz : testing::Test {
     ++runs;
   }
 
+  std::string NetworkThatLoads() {
+    const EngineLog quiet;
+    while (true)
+      if (const std::string text = AnyNetwork(chance); TestNet().Load(text, WeightsFor(text), Form::kText)) return text;
+  }
+
   static constexpr int kRounds = 1500;
   Chance chance;
   int runs = 0;
@@ -107,7 +113,7 @@ TEST_F(Fuzz, Graphs) {
 
 TEST_F(Fuzz, TextsAndWeightStreams) {
   for (int round = 0; round < kRounds; ++round) {
-    std::string text = AnyNetwork(chance);
+    std::string text = NetworkThatLoads();
     const bool in_the_text = chance.Below(4) > 0;
     if (in_the_text) chance.Damage(text);
     SCOPED_TRACE(text);
@@ -123,7 +129,7 @@ TEST_F(Fuzz, TextsAndWeightStreams) {
 
 TEST_F(Fuzz, Messages) {
   for (int round = 0; round < kRounds; ++round) {
-    const std::string text = AnyNetwork(chance);
+    const std::string text = NetworkThatLoads();
     SCOPED_TRACE("round " + std::to_string(round) + ", from " + text);
     Try([&](NetModel& model) {
       std::string bytes = MessageOf(text).SerializePartialAsString();
