@@ -91,7 +91,8 @@ TEST(LayerEngine, APackageNamedByItsPathFindsTheFace) {
 LayerPackage SmallDetector() {
   const caffe::NetParameter network = MessageOf(Input("data", {1, 3, 64, 64}) + R"(
       layer { type: Pooling name: p bottom: data top: cells pooling_param { kernel_size: 16 stride: 16 } }
-      layer { type: Convolution name: c bottom: cells top: all convolution_param { num_output: 5 kernel_size: 3 pad: 1 } }
+      layer { type: Convolution name: c bottom: cells top: all
+              convolution_param { num_output: 5 kernel_size: 3 pad: 1 } }
       layer { type: Slice name: s bottom: all top: raw top: box slice_param { axis: 1 slice_point: 1 } }
       layer { type: Sigmoid name: g bottom: raw top: score })");
   const std::string image = "KVWI" + Words({1, 4, 0, 2}) + Words({2, 5, 27, 1, 270}) + std::string(272, '\0') +
@@ -99,7 +100,8 @@ LayerPackage SmallDetector() {
   return {network.SerializeAsString(), image, {"score", "box"}, {"score"}, R"({
       "inputimage_format": "bgr", "resize_type": "fix_range", "scale": [[64, 64]], "size_divisor": 16,
       "image_mean": [0, 0, 0], "image_std": [1, 1, 1], "all_in_one": true, "ignore_orientation": true,
-      "rpn_output_name": [["score", "box"]], "stride": [[16, 16]], "multi_anchors": true, "anchors": [[[0, 0, 15, 15]]],
+      "rpn_output_name": [["score", "box"], ["score", "box"]], "stride": [[16, 16], [16, 16]],
+      "anchors": [[0, 0, 15, 15], [0, 0, 31, 31]],
       "rpn": {"rpn_mod": "detect", "rpn_pre_topk": 3, "rpn_aft_topk": 1, "rpn_nms": 0.3, "rpn_thres": 0.5}})"};
 }
 

@@ -144,6 +144,24 @@ TEST(CaffeModelVRK, RunsARangeOnABlobThatWasSet) {
   EXPECT_NE(Thrown([&] { net->GetBlobByName("prob", false); }), "");
 }
 
+TEST(CaffeModelVRK, ReturnsTheWholeListOfDetections) {
+  const auto net = PackageOf(MessageOf(Input("shifts", {1, 8, 1, 1}) + Input("scores", {1, 4, 1, 1}) + R"(
+      layer { type: PriorBox name: p bottom: shifts bottom: shifts top: priors
+              prior_box_param { min_size: 1 max_size: 4 variance: 1 variance: 1 variance: 1 variance: 1 } }
+      layer { type: DetectionOutput name: d bottom: shifts bottom: scores bottom: priors top: found
+              detection_output_param { num_classes: 2 confidence_threshold: 0.5 nms_param { top_k: 5 } } })"))
+                       .Load();
+  ASSERT_TRUE(net);
+  float shifts[8] = {};
+  for (float score : {0.9f, 0.1f}) {
+    float scores[] = {1 - score, score, 1, 0};
+    std::vector<ShadowBlob> inputs = {{shifts, 1, 8, 1, 1}, {scores, 1, 4, 1, 1}};
+    const ShadowBlob found = net->Run(inputs, false).at(0);
+    ASSERT_THAT(found.shape, ElementsAre(1, 1, 64, 7));
+    EXPECT_EQ(Values(found)[2] == score, score > 0.5f);
+  }
+}
+
 TEST(CaffeModelVRK, KeepsItsElementType) {
   caffe::NetParameter network;
   AddInput(network, "x", {1, 2});
