@@ -1,5 +1,7 @@
-// Choices that are the same in every run, and with every standard library.
+// Choices that are the same in every run, and with every standard library. --gtest_random_seed gives others.
 #pragma once
+
+#include <gtest/gtest.h>
 
 #include <random>
 #include <string>
@@ -35,5 +37,5 @@ class Chance {
   }
 
  private:
-  std::mt19937 generator_;
+  std::mt19937 generator_{static_cast<uint32_t>(GTEST_FLAG_GET(random_seed))};
 };
