@@ -131,6 +131,7 @@ class Layer {
 
  protected:
   uint64_t workspace_size_ = 0;  // bytes, set by ComputeWorkspaceSize
+  uint64_t private_size_ = 0;    // likewise: what CreateExecutor will take for this layer alone
   std::vector<Layer*> inner_layers_;
   std::vector<Executor*> inner_executors_;  // one for each inner layer
 

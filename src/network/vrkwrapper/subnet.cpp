@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "network/kernels/limits.h"
 #include "network/vrkwrapper/errors.h"
 #include "network/vrkwrapper/net_model.h"
 
@@ -50,11 +51,13 @@ void SubNet::Reshape() {
 }
 
 uint64_t SubNet::ComputeWorkspaceSizes() {
-  uint64_t largest = 0;
+  uint64_t largest = 0, private_bytes = 0;
   for (const auto& layer : layers_) {
     layer->ComputeWorkspaceSize();
     largest = std::max(largest, layer->workspace_size_);
+    private_bytes += layer->private_size_;
   }
+  if (private_bytes > kernels::kMaxBlockBytes) FailAllocation(private_bytes);
   return largest;
 }
 

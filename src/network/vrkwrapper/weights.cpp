@@ -2,6 +2,7 @@
 #include <span>
 
 #include "base/half.h"
+#include "network/kernels/limits.h"
 #include "network/vrkwrapper/errors.h"
 #include "network/vrkwrapper/messages.h"
 #include "network/vrkwrapper/net_model.h"
@@ -38,8 +39,10 @@ void HandOver(const Pieces& pieces, uint32_t element_type, LayerParameter* layer
   }
 }
 
-// No layer gets its weights before all have been found.
+// No layer gets its weights before all have been found. Layers of one name each take a copy of the same values, so a
+// small file can ask for any amount.
 bool Bind(const PiecesByLayer& source, const NetModelImpl& model, const char* unit) {
+  uint64_t bytes = 0;
   for (const auto& layer : model.layers) {
     const size_t needed = layer->GetWeightCount();
     if (needed == 0) continue;
@@ -48,7 +51,9 @@ bool Bind(const PiecesByLayer& source, const NetModelImpl& model, const char* un
       return Reject(unit, "Model not found, but required: %zu %s", needed, layer->name().c_str());
     if (const size_t given = Count(found->second); given != needed)
       return Reject(unit, "Model given: %zu, but required: %zu %s", given, needed, layer->name().c_str());
+    bytes += needed * sizeof(float);
   }
+  if (bytes > kernels::kMaxBlockBytes) FailAllocation(bytes);
   const uint32_t type = model.options.element_type;
   if (type != oplib::kFloat32 && type != oplib::kFloat16 && type != oplib::kUint8) return false;
   for (const auto& layer : model.layers)

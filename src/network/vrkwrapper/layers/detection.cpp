@@ -26,6 +26,7 @@ struct ProposalBox {
   }
 };
 using RpnBox = ProposalBox;
+using ProposalAnchorTable = std::vector<RpnBox>;
 
 float Overlap(const ProposalBox& a, const ProposalBox& b) {
   const float shared =
@@ -35,10 +36,10 @@ float Overlap(const ProposalBox& a, const ProposalBox& b) {
 }
 
 // For each ratio of height to width, a box of each scale around the centre of the first cell.
-std::vector<RpnBox> GenerateAnchors(const std::vector<int32_t>& scales, const std::vector<float>& ratios,
+ProposalAnchorTable GenerateAnchors(const std::vector<int32_t>& scales, const std::vector<float>& ratios,
                                     int32_t feat_stride) {
   const auto cell = static_cast<float>(feat_stride);
-  std::vector<RpnBox> anchors;
+  ProposalAnchorTable anchors;
   for (float ratio : ratios) {
     const auto width = static_cast<float>(std::round(std::sqrt(double{cell * cell / ratio})));
     const float height = std::round(width * ratio);
@@ -78,7 +79,7 @@ struct RpnProposal : Type {
   RpnProposalDesc desc;  // a count of 0 is no limit
   std::vector<int32_t> anchor_scales = {4, 8, 16};
   std::vector<float> anchor_ratios = {0.5, 1, 2};
-  std::vector<RpnBox> anchors;
+  ProposalAnchorTable anchors;
 
   // One axis of an anchor after its corrections.
   struct Corrected {
@@ -310,7 +311,7 @@ struct DetectionOutput : Type {
   void Run(Work& work) const override {
     const TensorDesc offsets = AsRows(work.in(0)), confidences = AsRows(work.in(1));
     Operand table = work.out(0);
-    std::fill_n(table.data, table.count, 0.f);
+    table.Clear();
     work.Check(detectionoutput_forward(work.context(), &desc, &offsets, work.in(0).data, &confidences, work.in(1).data,
                                        &work.in(2), work.in(2).data, &table, table.data));
     work.top_blob(0).dims[2] = table.dims[2];

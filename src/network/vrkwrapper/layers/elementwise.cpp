@@ -223,7 +223,10 @@ struct Eltwise : Type {
     } else if (operation == Message::PROD) {
       mode = kEltwiseProduct;
     } else if (operation != Message::SUM) {
-      LogError(layer.unit(), "Unsupported eltwise operation mode.");
+      if (layer.is_text())
+        LogError(layer.unit(), "Unsupported eltwise operation mode.");
+      else
+        LogError(layer.unit(), "Eltwise operation mode: %d is not suppored.", operation);
     } else if (read(coefficients, FIELD(coeff), 1) && coefficients.size() != bottoms) {
       LogError(layer.unit(), "Eltwise layer takes one coefficient per bottom.");
     }
@@ -316,6 +319,7 @@ struct Scale : InPlaceType {
   }
 };
 LAYER_CLASSES(ScaleBase, ScaleParameterBase, ScaleX86_ARM, ScaleParameterX86_ARM, ScaleExecutorX86_ARM);
+using ScaleExecutorX86_ARMBias = CpuExecutor;
 
 // alpha * x + beta.
 struct Scales : InPlaceType {

@@ -101,6 +101,8 @@ void ShapeParameter::Setup() {
   }
   DescribeWeights();
   ShapeTops(bottoms(), tops(), operands_);
+  // A bias of zeros beside an empty filter would cost memory that the file does not pay for, and could never run.
+  for (const Tensor& weight : weights_) operands_.Require(weight.count <= GetWeightCount());
 }
 
 uint64_t ShapeParameter::GetWeightCount() const {
@@ -179,7 +181,7 @@ void CpuLayer::ComputeWorkspaceSize() {
   const ShapeParameter& model = parameter();
   work_.set_unit(model.units_.cpu_layer.c_str());
   work_.Require(HaveKeptTheirSizes(ins(), work_.ins()) && HaveKeptTheirSizes(outs(), work_.outs()));
-  work_.workspace_bytes = 0;
+  work_.workspace_bytes = work_.private_bytes = 0;
   idle_ = std::ranges::all_of(work_.outs().items, IsEmpty);
   if (!idle_) {
     work_.Require(model.traits_.empty_bottoms || std::ranges::none_of(work_.ins().items, IsEmpty));
@@ -187,9 +189,11 @@ void CpuLayer::ComputeWorkspaceSize() {
     model.type_->Prepare(work_);
   }
   workspace_size_ = work_.workspace_bytes;
+  private_size_ = work_.private_bytes;
 }
 
 Executor* CpuLayer::CreateExecutor(Executor* previous) {
+  if (private_size_ > work_.private_memory_.GetCapacity()) work_.private_memory_.Allocate(private_size_);
   work_.first_run_ = true;
   return previous ? previous : new CpuExecutor(*this);
 }

@@ -122,6 +122,11 @@ struct Permute : Type {
 };
 LAYER_CLASSES(PermuteBase, PermuteParameterBase, PermuteX86_ARM, PermuteParameterX86_ARM, PermuteExecutorX86_ARM);
 
+// How far apart the neighbours along each dim of the top lie in the bottom.
+struct TransposeStrideRecord {
+  uint64_t x, y, c, n;
+};
+
 // Like Permute, but also for half floats, and it may leave axes unnamed.
 struct Transpose : Type {
   Order order;
@@ -139,13 +144,14 @@ struct Transpose : Type {
 
   template <class Element>
   void Gather(const Operand& in, const Operand& out) const {
-    const auto step = [&](int dim) { return in.strides[order[dim]]; };
+    const TransposeStrideRecord step = {
+        .x = in.strides[order[0]], .y = in.strides[order[1]], .c = in.strides[order[2]], .n = in.strides[order[3]]};
     const Element* from = in.As<Element>();
     Element* to = out.As<Element>();
     for (int64_t n = 0; n < out.batch(); ++n)
       for (int64_t c = 0; c < out.channels(); ++c)
         for (int64_t y = 0; y < out.height(); ++y)
-          for (int64_t x = 0; x < out.width(); ++x) *to++ = from[n * step(3) + c * step(2) + y * step(1) + x * step(0)];
+          for (int64_t x = 0; x < out.width(); ++x) *to++ = from[n * step.n + c * step.c + y * step.y + x * step.x];
   }
 
   void Run(Work& work) const override {
@@ -254,7 +260,8 @@ struct Reverse : Type {
       std::memcpy(out.As<char>() + (images - 1 - n) * bytes, in.As<char>() + n * bytes, bytes);
   }
 };
-LAYER_CLASSES(ReverseBase, ReverseParameterBase, ReverseX86_ARM, ReverseParameterX86_ARM, ReverseExecutorX86_ARM);
+LAYER_CLASSES(ReverseBase, ReverseParameterBase, ReverseX86_ARM, ReverseParameterX86_ARM, ReverseExecutorX86_ARM1);
+using ReverseExecutorX86_ARM2 = CpuExecutor;
 
 // Left and right.
 struct Mirror : Type {

@@ -255,14 +255,13 @@ struct MovingAvg : InPlaceType {
     io.Check(movingavg_check(&desc, &io.in(0), &io.out(0)));
   }
 
-  void Prepare(Work& work) const override { work.state<CPUMemory>().Allocate(work.out(0).byte_size); }
+  void Prepare(Work& work) const override { work.private_bytes = work.out(0).byte_size; }
 
   void Run(Work& work) const override {
     const Operand &in = work.in(0), &out = work.out(0);
-    CPUMemory& average = work.state<CPUMemory>();
-    work.Check(movingavg_forward(work.context(), &in, in.data, &desc, work.first_run(), &out,
-                                 static_cast<float*>(average.GetData())));
-    average.CopyTo(out.data, out.byte_size);
+    float* average = work.private_floats();
+    work.Check(movingavg_forward(work.context(), &in, in.data, &desc, work.first_run(), &out, average));
+    std::copy_n(average, out.count, out.data);
   }
 };
 LAYER_CLASSES(MovingAvgBase, MovingAvgParameterBase, MovingAvgX86_ARM, MovingAvgParameterX86_ARM,

@@ -100,8 +100,12 @@ class Work : public Operands {
     return static_cast<Item*>(layer_.workspace());
   }
 
-  // What this net keeps for the layer from Prepare to Run, and from run to run: one object of any class, made at its
-  // first use. Large blocks belong into a CPUMemory.
+  // And how many it needs for itself, from run to run.
+  uint64_t private_bytes = 0;
+  float* private_floats() const { return static_cast<float*>(private_memory_.GetData()); }
+
+  // What this net keeps for the layer from Prepare to Run, and from run to run: one small object of any class, made at
+  // its first use.
   template <class State>
   State& state() {
     if (!state_) state_ = std::make_unique<Kept<State>>();
@@ -126,6 +130,7 @@ class Work : public Operands {
   };
 
   Layer& layer_;
+  CPUMemory private_memory_;
   std::unique_ptr<AnyState> state_;
   bool first_run_ = true;
 };

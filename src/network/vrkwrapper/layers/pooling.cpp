@@ -81,6 +81,8 @@ struct Pooling : Type {
   }
 };
 LAYER_CLASSES(PoolingBase, PoolingParameterBase, PoolingX86_ARM, PoolingParameterX86_ARM, PoolingExecutorX86_ARM);
+using PoolingExecutorX86_ARM_max = CpuExecutor;
+using PoolingExecutorX86_ARM_max_index = CpuExecutor;
 
 // To a given size, whatever the size of the bottom.
 struct PoolingSpecific : Type {

@@ -151,7 +151,7 @@ struct CTC : Type {
 
   void Run(Work& work) const override {
     const Views views(work);
-    for (const Operand& top : work.outs().items) std::fill_n(top.data, top.count, 0.f);
+    for (const Operand& top : work.outs().items) top.Clear();
     work.Check(ctc_forward(work.context(), mode, &views.indicator,
                            HasIndicator(work) ? work.in(0).data : WholeStreams(work), &views.probabilities,
                            work.in(HasIndicator(work) ? 1 : 0).data, &work.out(0), work.out(0).data, work.out(1).data,

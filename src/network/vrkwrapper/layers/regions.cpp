@@ -21,11 +21,17 @@ constexpr int64_t kRecordLength = 5, kBoxLength = 4;  // with and without the in
 struct RegionPooling : Type {
   int32_t pooled_h = 0, pooled_w = 0;
   float spatial_scale = 1;
+  int32_t sample_num = 1;  // along a side of a bin, for the types that sample
 
   void ReadGrid(const auto& read) {
     read(pooled_h, FIELD(pooled_h));
     read(pooled_w, FIELD(pooled_w));
     read(spatial_scale, FIELD(spatial_scale));
+  }
+
+  void ReadSamples(const auto& read, const Settings& layer) {
+    read(sample_num, FIELD(sample_num));
+    layer.Require(sample_num <= SampledAxis::kMaxSamples);
   }
 
   void ShapeBins(Operands& io, int64_t channels) const {
@@ -169,21 +175,11 @@ struct ROIAlign : RegionPooling {
 };
 LAYER_CLASSES(ROIAlignBase, ROIAlignParameterBase, ROIAlignX86_ARM, ROIAlignParameterX86_ARM, ROIAlignExecutorX86_ARM);
 
-// The samples along a side of a bin.
-int32_t ReadSampleNum(const Settings& layer, const auto& read) {
-  int32_t sample_num = 1;
-  read(sample_num, FIELD(sample_num));
-  layer.Require(sample_num <= SampledAxis::kMaxSamples);
-  return sample_num;
-}
-
 struct ROIAlignPooling : RegionPooling {
-  int32_t sample_num = 0;
-
   void Read(const Settings& layer) override {
     const auto read = layer.Block(FIELD(roi_align_pooling_param));
     ReadGrid(read);
-    sample_num = ReadSampleNum(layer, read);
+    ReadSamples(read, layer);
   }
 
   void Shape(Operands& io) const override {
@@ -216,12 +212,10 @@ float32x4_t MeanOfSamples(const FourPlanes& planes, const SampledAxis& vertical,
 }
 
 struct ROIAlignPoolingPod : RegionPooling {
-  int32_t sample_num = 0;
-
   void Read(const Settings& layer) override {
     const auto read = layer.Block(FIELD(roi_align_pooling_pod_param));
     ReadGrid(read);
-    sample_num = ReadSampleNum(layer, read);
+    ReadSamples(read, layer);
   }
 
   void Shape(Operands& io) const override {
@@ -374,8 +368,6 @@ LAYER_CLASSES(PSROIPoolingBase, PSROIPoolingParameterBase, PSROIPoolingX86_ARM, 
 
 // The mean of the samples inside a bin. The bin is cut to the map, and the samples keep their distance.
 struct PSROIAlignPooling : PositionSensitive {
-  int32_t sample_num = 0;
-
   struct Bin {
     float begin, end, step;
   };
@@ -405,7 +397,7 @@ struct PSROIAlignPooling : PositionSensitive {
   void Read(const Settings& layer) override {
     const auto read = layer.Block(FIELD(psroi_align_pooling_param));
     ReadGroups(read);
-    sample_num = ReadSampleNum(layer, read);
+    ReadSamples(read, layer);
   }
 
   void Shape(Operands& io) const override {

@@ -211,26 +211,26 @@ struct BilateralSliceApply : Type {
   }
 
   // It depends on the channels of the image, which can differ from net to net.
-  BilateralSliceApplyDesc Descriptor(const Operands& io) const {
+  BilateralSliceApplyDesc Describe(const Operands& io) const {
     BilateralSliceApplyDesc desc;
     io.Check(bilateralsliceapply_set_param(&desc, &io.in(2), coefficient_len, has_offset));
     return desc;
   }
 
   void Shape(Operands& io) const override {
-    const BilateralSliceApplyDesc desc = Descriptor(io);
+    const BilateralSliceApplyDesc desc = Describe(io);
     io.Infer(bilateralsliceapply_infer_shape, &desc, &io.in(0), &io.in(2));
     io.Check(bilateralsliceapply_check(&desc, &io.in(0), &io.in(1), &io.in(2), &io.out(0)));
   }
 
   void Prepare(Work& work) const override {
-    const BilateralSliceApplyDesc desc = Descriptor(work);
+    const BilateralSliceApplyDesc desc = Describe(work);
     work.Check(bilateralsliceapply_get_workspace_size(work.context(), &desc, &work.in(0), &work.in(1), &work.in(2),
                                                       &work.workspace_bytes));
   }
 
   void Run(Work& work) const override {
-    const BilateralSliceApplyDesc desc = Descriptor(work);
+    const BilateralSliceApplyDesc desc = Describe(work);
     const Operand &guide = work.in(0), &grid = work.in(1), &image = work.in(2), &out = work.out(0);
     work.Check(bilateralsliceapply_forward(work.context(), &guide, guide.data, &grid, grid.data, &image, image.data,
                                            &desc, work.workspace(), &out, out.data));

@@ -75,6 +75,28 @@ TEST(Frame, RefusesBottomsThatWantOtherWeights) {
   EXPECT_TRUE(net.Reshape("x", {3, 4, 2, 1}) && net.Run());
 }
 
+// A few megabytes for one layer, more than two gigabytes for all.
+TEST(Frame, ManyLayersCannotAskForAnyAmountOfMemory) {
+  constexpr int64_t kMany = 1 << 20;
+  const struct {
+    int64_t channels;
+    std::string layer;
+    const char* log;
+  } kCases[] = {
+      {kMany, LayerText("PReLU", "x", "x"), "Allocate memory failed"},
+      {kMany, LayerText("MovingAvg", "x", "x"), "Allocate memory failed"},
+      {0, LayerText("InnerProduct", "x", "y", "inner_product_param { num_output: 1048576 bias_term: false }"),
+       "parameters/fc_base_param"},
+  };
+  for (const auto& [channels, layer, expected] : kCases) {
+    std::string text = Input("x", {1, channels, 1, 1});
+    for (int i = 0; i < 600; ++i) text += layer;
+    const EngineLog log;
+    EXPECT_FALSE(TestNet().Load(text, {{"PReLU", Floats(kMany)}})) << layer;
+    EXPECT_THAT(log.text(), HasSubstr(expected));
+  }
+}
+
 TEST(Frame, AKeptViewGetsACopy) {
   TestNet net;
   net.net.keepBlob("y");

@@ -109,7 +109,7 @@ std::vector<std::string> WithOtherNumbers(const std::string& settings) {
   for (size_t colon = settings.find(": "); colon != std::string::npos; colon = settings.find(": ", colon + 1)) {
     const size_t begin = colon + 2, end = std::min(settings.find_first_not_of("-.0123456789", begin), settings.size());
     if (end == begin) continue;
-    for (const char* number : {"0", "-1", "7", "2147483647", "-2147483648"})
+    for (const char* number : {"0", "-1", "7", "2147483647", "-2147483648", "inf", "nan"})
       all.push_back(settings.substr(0, begin) + number + settings.substr(end));
   }
   return all;
@@ -197,6 +197,17 @@ TEST_P(Layers, SurviveOtherNumbers) {
     layer.settings = settings;
     for (Form form : layer.forms) Survive({layer, form});
   }
+}
+
+// Some bottoms hold places, boxes or lengths, and the weights of a stranger decide what they are.
+TEST_P(Layers, SurviveOtherValues) {
+  for (size_t i = 0; i < GetParam().bottoms.size(); ++i)
+    for (float value : {NAN, INFINITY, -1e30f}) {
+      LayerCase layer = GetParam();
+      const auto [n, c, h, w] = layer.bottoms[i].nchw;
+      layer.bottoms[i].values.assign(n * c * h * w, value);
+      Survive({layer, layer.forms.back()});
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(, Layers, testing::ValuesIn(AllCases()),

@@ -63,6 +63,15 @@ LayerCases PoolingCases() {
        .settings = "unpooling_param { kernel_h: 2 kernel_w: 3 stride_h: 1 stride_w: 2 }",
        .bottoms = {pair},
        .tops = {{{1, 1, 2, 5}, {36, 0, 72, 0, 0, 0, 0, 0, 0, 0}}}},
+      {.type = "Unpooling",
+       .settings = "unpooling_param { kernel_size: 3 stride: 2 pad_h: 0 pad_w: 1 }",
+       .bottoms = {pair},
+       .tops = {{{1, 1, 3, 3}, {36, 72, 0, 0}}}},
+      {.type = "Unpooling",  // half a pair does not count
+       .settings = "unpooling_param { unpool_size: 2 unpool_h: 5 }",
+       .bottoms = {pair},
+       .tops = {{{1, 1, 2, 2}, {36, 72, 0, 0}}},
+       .forms = {Form::kMessage}},
       {.type = "Unpooling",  // the last place lies outside
        .bottoms = {{{1, 2, 1, 2}}, {{1, 2, 1, 2}, places({3, 0, 1, 4})}, ones},
        .tops = {{{1, 2, 2, 2}, {2, 0, 0, 1, 0, 3, 0, 0}}}},

@@ -80,7 +80,7 @@ LayerCases SamplingCases() {
 
       {.type = "AdaptiveBilateralSliceApply",
        .settings = "slicing_param { depth_d: 2 }",
-       .bottoms = {{{1, 4, 1, 1}}, guide, {{1, 1, 1, 1}, {0.25}}, {{1, 1, 1, 1}, {0.25}}, row},
+       .bottoms = {{{1, 4, 1, 1}}, guide, {{1, 1, 1, 1}, {0}}, {{1, 1, 1, 1}, {0.5}}, row},
        .tops = {{{1, 1, 1, 3}, {4, 6.5, 10}}}},
       {.type = "AdaptiveBilateralSliceApply",
        .bottoms = {{{1, 2, 1, 1}}, guide, {{1, 1, 1, 1}}, {{1, 1, 1, 1}}, row},
