@@ -29,6 +29,7 @@ caffe   a network. "dir" holds it in one of two forms, or in both; the library t
           NetParameter. Weights go by layer name, so a description with "blobs" serves as both files:
             protoc --encode=caffe.NetParameter -I src network/vrkwrapper/caffe.proto < net.txt > rel.prototxt.bin
         - For the runtime: model.vncr, made by vrk3_compiler.
+        Without "dir" it stands for the network PACKAGE_MODEL, by the two names, that is compiled into the library.
         "outputs" are those that a run returns, in this order. Without them the layer engine goes by their names, the
         runtime by the order in model.vncr.
         "keep" names blobs that a run must leave readable; model.vncr says so itself. The layer engine reuses memory
@@ -100,12 +101,14 @@ void AddModel(const Json& model, const Path& folder, kv_model::ModelFile* entry,
     }
   } else if (type == "caffe") {
     entry->set_type(kv_model::CAFFE);
-    entry->add_file(name);
-    const Path network = folder / Text(model, "dir");
-    const size_t before = files->size();
-    for (const char* form : {"rel.prototxt.bin", "model.bin", "model.vncr"})
-      if (exists(network / form)) add(form, tools::ReadFile(network / form));
-    if (files->size() == before) Fail("no network in " + network.string());
+    if (!model["dir"].IsNull()) {
+      entry->add_file(name);
+      const Path network = folder / Text(model, "dir");
+      const size_t before = files->size();
+      for (const char* form : {"rel.prototxt.bin", "model.bin", "model.vncr"})
+        if (exists(network / form)) add(form, tools::ReadFile(network / form));
+      if (files->size() == before) Fail("no network in " + network.string());
+    }
     const auto blobs = [&model](const char* key) {
       return model[key].IsNull() ? std::vector<std::string>() : Items<std::string>(model[key], key);
     };

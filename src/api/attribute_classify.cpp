@@ -154,6 +154,7 @@ int Prepare(const base::ApiLog& log, const ClassifyHandle& handle, WorkingImage&
 int ClassifyFace(const base::ApiLog& log, ClassifyHandle& handle, const WorkingImage& frame,
                  const cv_face_result_t& face, cv_face_attribute_classify_t* out) {
   log(1, "cv_face_attribute_classify face id: %d\n", face.id);
+  if (!kvsdk::CanCutFace(face.landmarks.count)) return CV_E_INVALID_ARGUMENT;  // before so many points are copied
   const LandmarksArray scaled(new cv_face_landmarks_t[1](), {1});
   DeepCopyLandmarks(face.landmarks, scaled[0]);
   if (const int code = ScaleLandmark(scaled[0], frame.scale())) return code;

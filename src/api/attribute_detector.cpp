@@ -33,7 +33,8 @@ constexpr PackageLines kPackageLines = {
                .after = "FACE_SDK cv_face_create_attribute_detector cv_face_attribute_trevask_create return %d\n",
                .before_line = 165,
                .after_line = 167},
-    .unload = "FACE_SDK cv_face_destroy_attribute_detector cv_common_unload_model\n"};
+    .unload = "FACE_SDK cv_face_destroy_attribute_detector cv_common_unload_model\n",
+    .unload_line = 86};
 
 // ---- From scores to entries ----
 

@@ -135,7 +135,9 @@ cv_result_t DetectInMatrixMode(cv_handle_t handle, const void* image, cv_pixel_f
   if (!faces) log(1, "FACE_SDK cv_face_attribute_detect invalid param face !\n");
   if (!faces || count < 1) return CV_E_INVALID_ARGUMENT;
   const LandmarksArray landmarks(new cv_face_landmarks_t[count](), {count});
-  for (int i = 0; i < count; ++i) DeepCopyLandmarks(faces[i].landmarks, landmarks[i]);
+  // A wrong point count is not trusted with a copy. Its record stays empty, and is refused like any such.
+  for (int i = 0; i < count; ++i)
+    if (kvsdk::CanCutFace(faces[i].landmarks.count)) DeepCopyLandmarks(faces[i].landmarks, landmarks[i]);
   const int code = cv_face_matrix_attribute_detect_with_landmarks(handle, image, format, width, height, stride,
                                                                   landmarks.get(), count, results, results_count);
   log(1, "FACE_SDK matrix attribute detect out return:%d\n", code);

@@ -30,6 +30,7 @@ struct PackageLines {
   StepLines load{}, engine{}, create{};
   const char* unload = nullptr;           // plain text
   const char* unloader = "releaseModel";  // the function that this line names
+  int unload_line = __LINE__;
 };
 
 // A package that is open while a component is made of it.
@@ -37,7 +38,7 @@ class LoggedPackage {
  public:
   LoggedPackage(const base::ApiLog& log, const PackageLines& lines) : log_(log), lines_(lines) {}
   ~LoggedPackage() {
-    if (get() && lines_.unload) log_.In(lines_.unloader)(1, "%s", lines_.unload);
+    if (get() && lines_.unload) log_.In(lines_.unloader)({1, lines_.unload_line}, "%s", lines_.unload);
   }
 
   int Open(const char* path) {

@@ -140,6 +140,7 @@ TEST_F(Attributes, AreRefusedForBadArguments) {
         [](cv_face_landmarks_t& landmarks) { landmarks.points = nullptr; },
         [](cv_face_landmarks_t& landmarks) { landmarks.count = 68; },
         [](cv_face_landmarks_t& landmarks) { landmarks.count = -106; },
+        [](cv_face_landmarks_t& landmarks) { landmarks.count = 50'000'000; },
         [](cv_face_landmarks_t& landmarks) { landmarks.points[104].x = NAN; },
         [](cv_face_landmarks_t& landmarks) { landmarks.points[3].y = INFINITY; },
         [](cv_face_landmarks_t& landmarks) { std::fill_n(landmarks.points, 106, cv_point3_t{}); },
@@ -216,7 +217,9 @@ TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
     const PackageFile file("package", SmallPackage(*family).Tar());
     const Answer expected = AttributeHandle(*family, file.path).Ask(gray, face.record);
     ASSERT_EQ(expected.code, CV_OK);
-    for (const bool create : {true, false}) {
+    // A single failure shows what a later one would hide: that it was swallowed.
+    for (const auto& [create, once] : {std::pair{true, false}, {false, false}, {false, true}}) {
+      allocations.fails_once = once;
       int failures = 0;
       bool enough = false;
       for (long allowed = 0; !enough; allowed += create ? 1 + allowed / 32 : 1) {
@@ -235,7 +238,7 @@ TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
             EXPECT_EQ(handle.Ask(gray, face.record).age, expected.age) << allowed;
           }
           if (!create && !answer.code) {
-            EXPECT_EQ(answer.age, expected.age) << allowed;
+            EXPECT_THAT(answer, testing::FieldsAre(CV_OK, expected.gender, expected.age)) << allowed;
           }
         }
         EXPECT_EQ(allocations.living, before) << create << " " << allowed;
@@ -378,12 +381,14 @@ TEST_F(Attributes, GenderIsSteadiedById) {
 TEST_F(Attributes, ClassificationEndsAtTheFirstFaceThatFails) {
   const Handle handle(kClassification);
   const UprightFace small(21);
-  const cv_face_result_t faces[] = {upright.record, small.record, upright.record};
+  cv_face_result_t faces[] = {upright.record, small.record, upright.record};
   cv_face_attribute_classify_t records[3] = {};
   EXPECT_EQ(Classify(handle.handle, frame, faces, 3, records), -1);
   EXPECT_NEAR(records[0].age, 88.5, 1);
   EXPECT_EQ(records[2].age, 0);
   EXPECT_EQ(Classify(handle.handle, frame, faces, 1, nullptr), -1);
+  faces[1].landmarks.count = 50'000'000;
+  EXPECT_EQ(Classify(handle.handle, frame, faces, 3, records), -1);
 
   const auto* released = reinterpret_cast<const cv_face_result_t*>(uintptr_t{64});
   cv_image_t rgb = frame;
@@ -494,12 +499,15 @@ TEST_F(Attributes, AreLoggedOnRequest) {
     cv_face_open_log(on);
     for (const Family* family : kFamilies) EXPECT_EQ(Handle(*family).Ask(frame, face.record).code, CV_OK);
   }
+  EXPECT_THAT(Handle(kAttributeDetector, SmallPackage(kAttributeDetector, R"(,"final_size":9)")).Ask(frame, face.record), Fails(-4));
   cv_face_open_log(0);
   base::SetAndroidLogListener(nullptr);
   for (const char* line : {
            "[cv_face_create_attribute_detector:face_attribute(138)] FACE_SDK cv_face_create_attribute_detector load "
            "external model return 0\n",
            "] FACE_SDK feature gender results_attribute_feature[1]:0\n",
+           "[releaseModel:face_attribute(86)] ",
+           "Assert failed: patches2d[i].height == dim[2]\n",
            "] ID_MAP insert1 new id:7 count:1 score:0.000000\n",
            "] attribute_test_1 output id:7 gender:0:Female score:0.000000 female_thr:0.255000 result_score:0.000000 "
            "frame_count:1\n",

@@ -10,14 +10,13 @@
 #include "face/attribute/face_image.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
+#include "face/common/refusal.h"
 
 namespace kvsdk {
 namespace {
 
 bool HasList(const Json& json, const std::string& key) {
-  if (json[key].IsList()) return true;
-  base::LogFailedCheck(("json[\"" + key + "\"].is_array()").c_str(), base::Place::Here());
-  return false;
+  return Holds(json[key].IsList(), ("json[\"" + key + "\"].is_array()").c_str());
 }
 
 template <class T>

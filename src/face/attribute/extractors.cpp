@@ -6,6 +6,7 @@
 #include <numeric>
 #include <span>
 
+#include "base/check.h"
 #include "base/numeric.h"
 
 namespace posesdk {
@@ -141,6 +142,9 @@ bool AttributeExtractorBeauty::HasTables() const {
 }
 
 float AttributeExtractorBeauty::Remap(bool female, bool child, float x) const {
+  base::Assert(HasTables(),
+               "attractive_remap_male_.size() == 11 && attractive_remap_female_.size() == 11 && "
+               "attractive_remap_child_.size() == 11");
   const auto& table = child ? attractive_remap_child_ : female ? attractive_remap_female_ : attractive_remap_male_;
   if (x >= 10) return 100;
   if (!(x >= 0)) return table[0];

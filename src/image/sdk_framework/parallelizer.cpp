@@ -36,6 +36,7 @@ bool Parallelizer::TakeIndex(int* index) {
 }
 
 void Parallelizer::Worker(int id) {
+  base::Assert(id < threads, "id < thiz->threads");
   char line[64];
   std::snprintf(line, sizeof line, "pid %d start\n\n", id);
   base::Trace(line);

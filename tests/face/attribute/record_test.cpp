@@ -70,6 +70,23 @@ TEST(FeatureRecord, IsNotMadeOfOtherTexts) {
   for (const char* text : texts) EXPECT_FALSE(FeaturePtr(cv_common_feature_decode_base64(text))) << text;
 }
 
+TEST(Base64Decode, EndsAtThePaddingAndTakesOtherCharactersAs255) {
+  const std::pair<std::string, std::vector<uint8_t>> cases[] = {
+      {"", {}},
+      {"AQIDBA==AQID", {1, 2, 3, 4}},
+      {"AQI", {1, 2}},
+      {"AAA\xC3", {0, 0, 255}},
+      {"A*AA", {3, 240, 0}},
+  };
+  for (const auto& [text, expected] : cases) {
+    std::vector<uint8_t> bytes((text.size() + 3) / 4 * 3);
+    size_t count = 77;
+    Base64Decode(text.data(), text.size(), bytes.data(), &count);
+    bytes.resize(count);
+    EXPECT_EQ(bytes, expected) << text;
+  }
+}
+
 TEST(FeatureRecord, PermutingKeepsTheStepOfEachValue) {
   const FeaturePtr ends = Permuted({-2, -1, NAN, 0, 1, INFINITY});
   EXPECT_EQ(ends->version, 0x80000000u + 10002);

@@ -8,6 +8,7 @@
 #include "face/attribute/feature/similarity.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
+#include "face/common/refusal.h"
 
 namespace verif_engine {
 namespace {
@@ -25,19 +26,26 @@ constexpr kvsdk::JsonField<Entry> kEntryFields[] = {
     {"extra_normalize_offset", kvsdk::Always<&Entry::extra_normalize_offset>},
 };
 
+bool Fits(const Engine::patch2d& patch, const protector::ShadowBlob::shape_t& input) {
+  return kvsdk::Holds(patch.channel == input[1], "patches2d[i].channel == dim[1]") &&
+         kvsdk::Holds(patch.height == input[2], "patches2d[i].height == dim[2]") &&
+         kvsdk::Holds(patch.width == input[3], "patches2d[i].width == dim[3]");
+}
+
 // Appends what the network answers to the feature of each image.
 bool RunNet(protector::CaffeModel& net, const Engine::patch2d& patch, std::vector<std::vector<float>>& features) {
   const int n = static_cast<int>(features.size());
   protector::ShadowBlob::shape_t shape = net.GetInputDimension(0);
+  if (!Fits(patch, shape)) return false;
   shape[0] = n;
-  if (shape != protector::ShadowBlob::shape_t{n, patch.channel, patch.height, patch.width}) return false;
   const auto [batch, c, h, w] = net.GetOutputDimension(0);
   const size_t length = size_t(c) * h * w;
 
   std::vector inputs{protector::ShadowBlob(const_cast<float*>(patch.data.data()), shape, sdk_cv::ELEMENT_TYPE_FLOAT,
                                            protector::BLOB_RESHAPE_ALWAYS)};
   const std::vector<protector::ShadowBlob> outputs = net.Run(inputs, false);
-  if (outputs.empty() || outputs[0].num() != n || outputs[0].count != n * length) return false;
+  if (outputs.empty() || !kvsdk::Holds(outputs[0].num() == n, "output_blob.num() == input_blob.num()")) return false;
+  if (outputs[0].count != n * length) return false;
   const kvsdk::FaceOutput answers(outputs[0], n, length);
   for (int i = 0; i < n; ++i) {
     std::vector<float>& feature = features[i];
@@ -126,7 +134,10 @@ void Engine::NormalizeL2(float* values, int n) {
 
 uint32_t Engine::GetNetFeatureLength() const {
   uint32_t length = 0;
-  for (const netinfo& info : netinfos) length += info.net->GetOutputFeatureLength();
+  for (const netinfo& info : netinfos) {
+    base::Assert(info.net != nullptr, "this->netinfos[i].net");
+    length += info.net->GetOutputFeatureLength();
+  }
   return length;
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/numeric.h"
 #include "face/attribute/feature/engine.h"
+#include "face/common/refusal.h"
 #include "image/cimage/image.h"
 #include "image/cimage/working_image.h"
 
@@ -51,11 +52,12 @@ size_t ValuesPerImage(const Entry& entry) { return size_t(entry.final_size) * en
 
 cv_result_t Examine(const cv_image_t* images, const Entry& entry) {
   if (const int code = ExamineImage(images)) return code;
-  const bool fits = images->device == CV_DEVICE_CPU && images->count >= 0 && entry.final_size >= 1 &&
-                    entry.final_width >= 1 && entry.channel >= 1 &&
-                    entry.channel <= std::ssize(ChannelOrder(PatchFormat(*images, entry))) &&
-                    static_cast<double>(ValuesPerImage(entry)) * CountOf(images) <= kMaxPatchValues;
-  return fits ? CV_OK : CV_E_INVALID_ARGUMENT;
+  if (images->device != CV_DEVICE_CPU || images->count < 0) return CV_E_INVALID_ARGUMENT;
+  if (entry.final_size < 1 || entry.final_width < 1 || entry.channel < 1) return CV_E_INVALID_ARGUMENT;
+  const ptrdiff_t input_channel = std::ssize(ChannelOrder(PatchFormat(*images, entry)));
+  if (!kvsdk::Holds(input_channel >= entry.channel, "input_channel >= entry.channel")) return CV_E_INVALID_ARGUMENT;
+  const double values = static_cast<double>(ValuesPerImage(entry)) * CountOf(images);
+  return values <= kMaxPatchValues ? CV_OK : CV_E_INVALID_ARGUMENT;
 }
 
 template <class T>

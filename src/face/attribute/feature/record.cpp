@@ -6,6 +6,7 @@
 #include <new>
 #include <string_view>
 
+#include "base/check.h"
 #include "base/numeric.h"
 
 namespace {
@@ -72,12 +73,15 @@ FeaturePtr CopyFeature(const cv_feature_header_t* record) {
 cv_result_t cv_common_feature_encode_base64(const cv_feature_header_t* record, char* text) {
   if (!record || !text) return CV_E_INVALID_ARGUMENT;
   const auto* bytes = reinterpret_cast<const uint8_t*>(record);
+  int64_t outlen = 0;
   for (int64_t left = record->len; left > 0; left -= 3) {
     uint32_t group = 0;
     for (int i = 0; i < 3; ++i) group = group << 8 | (i < left ? *bytes++ : 0);
-    for (int i = 0; i < 4; ++i) *text++ = i <= left ? kAlphabet[group >> (18 - 6 * i) & 63] : '=';
+    for (int i = 0; i < 4; ++i) text[outlen++] = i <= left ? kAlphabet[group >> (18 - 6 * i) & 63] : '=';
   }
-  *text = '\0';
+  text[outlen] = '\0';
+  base::Assert(record->len < 1 || outlen == (int64_t{record->len} + 2) / 3 * 4,
+               "outlen + 1 == ((((cv_feature_header_t*)(feature))->len+2)/3*4 + 1)");
   return CV_OK;
 }
 
@@ -86,12 +90,12 @@ void Base64Decode(const char* text, size_t length, uint8_t* bytes, size_t* count
   for (size_t at = 0; at < length; at += 4) {
     char group[4] = {'=', '=', '=', '='};
     std::memcpy(group, text + at, std::min<size_t>(4, length - at));
-    // Byte i is the end of digit i and the beginning of the next.
-    for (int i = 0; i < 3; ++i) {
-      if (i > 0 && group[i + 1] == '=') return;
-      const int next = DigitOf(group[i + 1]) & 63;
-      bytes[(*count)++] = static_cast<uint8_t>(DigitOf(group[i]) << (2 + 2 * i) | next >> (4 - 2 * i));
-    }
+    const int a = DigitOf(group[0]), b = DigitOf(group[1]), c = DigitOf(group[2]), d = DigitOf(group[3]);
+    bytes[(*count)++] = static_cast<uint8_t>(a << 2 | (b >> 4 & 3));
+    if (group[2] == '=') return;
+    bytes[(*count)++] = static_cast<uint8_t>(b << 4 | (c >> 2 & 15));
+    if (group[3] == '=') return;
+    bytes[(*count)++] = static_cast<uint8_t>(c << 6 | d);
   }
 }
 
