@@ -30,7 +30,7 @@ struct PackageLines {
   StepLines load{}, engine{}, create{};
   const char* unload = nullptr;           // plain text
   const char* unloader = "releaseModel";  // the function that this line names
-  int unload_line = __LINE__;
+  int unload_line = __LINE__;             // and the number that it shows
 };
 
 // A package that is open while a component is made of it.

@@ -85,7 +85,7 @@ bool CaffeModelHardCode::Takes(const ShadowBlob& blob) const {
 // Whether a size suits the network is told by the run. After a failed one, memory may be there now.
 bool CaffeModelHardCode::SetInputShapes(std::span<const shape_t> shapes) {
   for (size_t i = 0; i < shapes.size(); ++i) {
-    if (shapes[i] == Input(i).shape && !last_run_failed_) continue;
+    if (shapes[i] == Input(i).shape && !LastRunFailed()) continue;
     const auto [n, c, h, w] = shapes[i];
     net_.setInputShape(net_.context, i, w, h, c, n);
     net_.plan(net_.context);
@@ -106,11 +106,7 @@ void CaffeModelHardCode::Read(const TensorInfo& tensor, sdk_cv::ElementType, voi
   net_.copyOut(net_.context, tensor.own, data, &desc);
 }
 
-int CaffeModelHardCode::Execute(const Names&, const Names&) {
-  const uint32_t status = net_.forward(net_.context);
-  last_run_failed_ = status != oplib::kSuccess;
-  return static_cast<int>(status);
-}
+int CaffeModelHardCode::Execute(const Names&, const Names&) { return static_cast<int>(net_.forward(net_.context)); }
 
 void CaffeModelHardCode::FailInput() const { throw CV_Common_Exception("CaffeModelHardCode::SetInput fail", -4); }
 

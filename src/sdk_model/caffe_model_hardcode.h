@@ -45,7 +45,6 @@ class CaffeModelHardCode : public NetworkModel {
 
   VRKNet net_{};
   bool by_name_ = false;  // the outputs
-  bool last_run_failed_ = false;
 };
 
 }  // namespace protector

@@ -61,6 +61,8 @@ class NetworkModel : public CaffeModel {
   [[noreturn]] virtual void FailInput() const = 0;
   virtual ShadowBlob UnknownBlob() const = 0;  // the answer for a name that is not there, or an exception
 
+  bool LastRunFailed() const { return failed_; }
+
   // Init sets these two.
   std::string name_;
   Names outputs_;  // what a run returns, in this order

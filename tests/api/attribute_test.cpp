@@ -499,7 +499,9 @@ TEST_F(Attributes, AreLoggedOnRequest) {
     cv_face_open_log(on);
     for (const Family* family : kFamilies) EXPECT_EQ(Handle(*family).Ask(frame, face.record).code, CV_OK);
   }
-  EXPECT_THAT(Handle(kAttributeDetector, SmallPackage(kAttributeDetector, R"(,"final_size":9)")).Ask(frame, face.record), Fails(-4));
+  EXPECT_THAT(
+      Handle(kAttributeDetector, SmallPackage(kAttributeDetector, R"(,"final_size":9)")).Ask(frame, face.record),
+      Fails(-4));
   cv_face_open_log(0);
   base::SetAndroidLogListener(nullptr);
   for (const char* line : {

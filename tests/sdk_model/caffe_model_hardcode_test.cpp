@@ -30,7 +30,7 @@ TEST(CaffeModelHardCode, RunsBatchesAndHandsOutNothingAfterAFailure) {
   const auto net = LoadCompiled("Matrix");
   ASSERT_TRUE(net);
   EXPECT_EQ(net->GetInputDimension(0), (shape_t{1, 3, 64, 64}));
-  std::vector<float> image = TestImage(64);
+  std::vector<float> image = TestInput(64);
   std::vector<ShadowBlob> two(2, {image.data(), 1, 3, 64, 64}), too_small = {{image.data(), 1, 3, 48, 48}};
 
   EXPECT_TRUE(net->Run(too_small, false).empty());

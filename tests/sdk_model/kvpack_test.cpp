@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "network/compiled_nets/test_constants.h"
 #include "network/runtime/compiler/compiler.h"
 #include "network/vrkwrapper/engine_test.h"
+#include "sdk_model/open_package.h"
 #include "sdk_model/packages.h"
 #include "sdk_model/value_models.h"
 
@@ -93,6 +95,20 @@ TEST(Kvpack, TriesEveryFormOfANetwork) {
   EXPECT_NE(folder.Pack(""), 0) << "a good form beside a damaged one";
 }
 
+TEST(Kvpack, ANetworkWithoutAFolderIsOneThatIsCompiledToCode) {
+  const Folder folder;
+  folder.Write("package.json", R"({"name": "M", "version": [1, 0], "models": [
+                                     {"name": "net", "type": "caffe", "outputs": ["layer22"]}]})");
+  ASSERT_EQ(folder.Pack(""), 0);
+  TestNetwork<qmt::compiled::SmallAttributes>::Register("M_net");
+  Package package;
+  ASSERT_EQ(package.Open((folder.path / "out").c_str()), 0);
+  package.SetEngine(KV_HARDCODE);
+  const auto net = Load<protector::CaffeModel>(*package.get(), "net");
+  ASSERT_TRUE(net);
+  EXPECT_EQ(net->GetOutputFeatureLength(), 128);
+}
+
 TEST(Kvpack, WritesNothingThatDoesNotLoad) {
   const Folder folder;
   const struct {
@@ -101,6 +117,7 @@ TEST(Kvpack, WritesNothingThatDoesNotLoad) {
       {R"("type": )", "package.json: parse error at line 1, column 67"},
       {R"("type": "custom", "files": ["nowhere"])", "cannot read"},
       {R"("type": "custom", "files": ["svm.txt", "net/../svm.txt"])", "two files are called m/svm.txt"},
+      {R"("type": "caffe", "dir": ".")", "no network in"},
       {R"("type": "pca", "mean": [1], "projection": [[1], [2]])", "load model failed:m"},
       {R"("type": "norm", "src": [1, 2], "dst": "1")", "\"dst\" has to be a list of numbers"},
   };

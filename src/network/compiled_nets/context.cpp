@@ -37,6 +37,7 @@ struct Blob {
   VRKNetBuffer own;
   const VRKNetBuffer* buffer = &own;
 
+  OpStatus MakeRoom() { return buffer == &own ? own.Grow(desc.byte_size) : kSuccess; }
   float* Data() const { return buffer->capacity >= desc.byte_size ? buffer->data.get() : nullptr; }
   // As a fully connected layer sees it.
   TensorDesc Rows() const {
@@ -54,7 +55,7 @@ struct VRKNetConvState {
 class VRKNetContext {
  public:
   explicit VRKNetContext(std::shared_ptr<const ReadyNetwork> network);
-  OpStatus Construct();
+  OpStatus constructContext();
 
   void SetInputShape(uint64_t w, uint64_t h, uint64_t c, uint64_t n);
   void Plan() { status_ = PlanLayers(); }
@@ -94,7 +95,7 @@ VRKNetContext::VRKNetContext(std::shared_ptr<const ReadyNetwork> network)
   }
 }
 
-OpStatus VRKNetContext::Construct() {
+OpStatus VRKNetContext::constructContext() {
   SetInputShape(network_->side, network_->side, 3, 1);
   Plan();
   if (status_) return status_;
@@ -129,22 +130,22 @@ VRKNetContext::Operands VRKNetContext::InputsOf(const Layer& layer) const {
   return inputs;
 }
 
+// The layers get their memory only when all have their shapes: an input that is far too large shows at the last ones.
 OpStatus VRKNetContext::PlanLayers() {
   if (!IsPossible(blobs_[0].desc)) return kInvalidArguments;
-  if (const OpStatus status = blobs_[0].own.Grow(blobs_[0].desc.byte_size)) return status;
+  if (const OpStatus status = blobs_[0].MakeRoom()) return status;
   uint64_t workspace = 0;
   for (size_t i = 0; i < convs_.size(); ++i) {
     const ReadyLayer& layer = network_->layers[i];
-    Blob& out = blobs_[layer.output];
     TensorDesc shape;
     if (const OpStatus status = Shape(layer, &shape)) return status;
-    out.desc = shape;
-    if (out.buffer == &out.own)
-      if (const OpStatus status = out.own.Grow(shape.byte_size)) return status;
+    blobs_[layer.output].desc = shape;
     uint64_t bytes = 0;
     if (const OpStatus status = AskWorkspace(layer, convs_[i], &bytes)) return status;
     workspace = std::max(workspace, bytes);
   }
+  for (Blob& blob : blobs_)
+    if (const OpStatus status = blob.MakeRoom()) return status;
   return workspace_.Grow(workspace);
 }
 
@@ -320,7 +321,7 @@ void InitInstance(CompiledNetwork& network, VRKNet* net) {
   std::shared_ptr<const ReadyNetwork> ready = network.Ready();
   if (!ready) return;
   auto context = std::make_unique<VRKNetContext>(ready);
-  if (context->Construct() != kSuccess) return;
+  if (context->constructContext() != kSuccess) return;
   *net = {.inputCount = 1,
           .outputCount = ready->outputs.size(),
           .context = context.release(),

@@ -73,7 +73,11 @@ DigestText DigestOf(const char* name) {
 }
 
 std::shared_ptr<const ReadyNetwork> CompiledNetwork::Ready() {
-  if (ready_) return ready_;
+  if (!ready_) ready_ = setupConvDescs();
+  return ready_;
+}
+
+std::shared_ptr<const ReadyNetwork> CompiledNetwork::setupConvDescs() const {
   const Architecture plan = architecture_();
   auto made = std::make_shared<ReadyNetwork>();
   made->side = plan.side;
@@ -95,8 +99,7 @@ std::shared_ptr<const ReadyNetwork> CompiledNetwork::Ready() {
     if (!Take(halves, layer.weight_desc, layer.weights) || !Take(halves, layer.bias_desc, layer.bias)) return nullptr;
     if (layer.op == Op::kFull && !PackRows(layer)) return nullptr;
   }
-  ready_ = std::move(made);
-  return ready_;
+  return made;
 }
 
 }  // namespace qmt::compiled

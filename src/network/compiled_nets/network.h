@@ -37,6 +37,7 @@ class CompiledNetwork {
  public:
   constexpr CompiledNetwork(const char* name, Architecture (*architecture)(), const uint8_t* begin, const uint8_t* end)
       : name_(name), architecture_(architecture), begin_(begin), end_(end) {}
+  ~CompiledNetwork() { releaseConvDescs(); }
   const char* name() const { return name_; }
 
   // Made at the first call, so that an application without attributes pays nothing. Null without the right number of
@@ -44,6 +45,10 @@ class CompiledNetwork {
   std::shared_ptr<const ReadyNetwork> Ready();
 
  private:
+  // With the descriptors of the layers come and go their floats and the digests of all names.
+  std::shared_ptr<const ReadyNetwork> setupConvDescs() const;
+  void releaseConvDescs() { ready_ = nullptr; }
+
   const char* name_;
   Architecture (*architecture_)();
   const uint8_t *begin_, *end_;                // of the constants

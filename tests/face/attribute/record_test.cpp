@@ -72,11 +72,7 @@ TEST(FeatureRecord, IsNotMadeOfOtherTexts) {
 
 TEST(Base64Decode, EndsAtThePaddingAndTakesOtherCharactersAs255) {
   const std::pair<std::string, std::vector<uint8_t>> cases[] = {
-      {"", {}},
-      {"AQIDBA==AQID", {1, 2, 3, 4}},
-      {"AQI", {1, 2}},
-      {"AAA\xC3", {0, 0, 255}},
-      {"A*AA", {3, 240, 0}},
+      {"", {}}, {"AQIDBA==AQID", {1, 2, 3, 4}}, {"AQI", {1, 2}}, {"AAA\xC3", {0, 0, 255}}, {"A*AA", {3, 240, 0}},
   };
   for (const auto& [text, expected] : cases) {
     std::vector<uint8_t> bytes((text.size() + 3) / 4 * 3);

@@ -78,7 +78,7 @@ TEST(CompiledNets, HaveTheirLayersAndConstants) {
 // The expected values come from an evaluation in double precision.
 TEST(CompiledNets, FaceAttributes) {
   Instance three_heads(Face195::Register("195")), two_heads(Face175::Register("175"));
-  ASSERT_EQ(three_heads.Run(TestImage(128)), 0);
+  ASSERT_EQ(three_heads.Run(TestInput(128)), 0);
   const Floats all = three_heads.Output(0), ages = Part(all, 2, 100);
   ASSERT_EQ(all.size(), 106);
   EXPECT_THAT(Part(all, 0, 2), Near({0.67732, 0.32268}));
@@ -96,7 +96,7 @@ TEST(CompiledNets, FaceAttributes) {
   }
   EXPECT_EQ(two_heads.Blob("data"), nullptr);  // there is no room for the last one
   two_heads.Plan(128);
-  ASSERT_EQ(two_heads.Run(TestImage(128)), 0);
+  ASSERT_EQ(two_heads.Run(TestInput(128)), 0);
   EXPECT_EQ(two_heads.Output(0), Part(all, 0, 102));
 }
 
@@ -112,7 +112,7 @@ TEST(CompiledNets, ImagesOfABatchDoNotMix) {
   for (const auto& [name, side, outputs] : kCases) {
     Instance net(name);
     ASSERT_EQ(net.outputCount, outputs.size());
-    const Floats image = TestImage(side);
+    const Floats image = TestInput(side);
     Floats batch(image.size(), 5);
     batch.insert(batch.end(), image.begin(), image.end());
     net.Plan(side, 3, 2);
@@ -159,6 +159,14 @@ TEST(CompiledNets, RunOnlyAfterAPlanThatSucceeded) {
   net.Plan(65);  // nothing shrinks
   EXPECT_EQ(allocations.largest, 0);
   EXPECT_EQ(net.forward(net.context), 0);
+}
+
+TEST(CompiledNets, ASizeThatIsRefusedTakesNoMemoryForTheLayers) {
+  Instance net(Face175::Register("175"));
+  allocations.largest = 0;
+  net.Plan(1000);
+  EXPECT_EQ(net.forward(net.context), 9);
+  EXPECT_EQ(allocations.largest, 3 * 1000 * 1000 * sizeof(float));  // the input; all layers would take 1.2 GB
 }
 
 TEST(CompiledNets, AnInitWithoutMemoryLeavesNothing) {

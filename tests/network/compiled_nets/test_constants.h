@@ -51,7 +51,7 @@ struct TestNetwork {
 };
 
 // Three planes whose values differ in every direction.
-inline std::vector<float> TestImage(int side) {
+inline std::vector<float> TestInput(int side) {
   std::vector<float> image;
   for (int c = 0; c < 3; ++c)
     for (int y = 0; y < side; ++y)
