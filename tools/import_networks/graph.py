@@ -62,8 +62,7 @@ class Writer:
                 case "add" | "relu":
                     yield f"kernel VRK3.fp32.{step.op} {out} {inputs}"
                 case "prelu":
-                    self.weights[f"{tensor}.slopes"] = step.slopes
-                    yield f"kernel VRK3.fp32.prelu_std {out} {inputs} words: c:{tensor}.slopes"
+                    yield self.prelu(out, inputs, tensor, step.slopes)
                 case "pool":
                     yield f"pool {out} {inputs} {step.window}"
                 case "resize":  # to the size of what the result is added to
@@ -100,14 +99,26 @@ class Writer:
         step, pad, out = self.steps[tensor], self.steps[self.other_term(tensor)], self.name(tensor)
         channels = len(step.rows) - pad.new_channels
         total = self.only_reader(tensor, "add")
-        relu = self.only_reader(total, "relu")  # on each part: that takes one pass less
-        self.done.update((total, relu))
+        # The activation is applied to each part: the runtime then does that of the sum at the end of its product.
+        relu, prelu = self.only_reader(total, "relu"), self.only_reader(total, "prelu")
+        self.done.update((total, relu, prelu))
         yield self.conv(step, f"{out}a", f"{tensor}a", step.rows[:channels])
         yield self.conv(step, f"{out}b", f"{tensor}b", step.rows[channels:], relu=relu is not None)
         yield f"kernel VRK3.fp32.add {out}c {out}a,{self.name(pad.inputs[0])}"
+        parts = f"{out}c,{out}b"
         if relu:
             yield f"kernel VRK3.fp32.relu {out}d {out}c"
-        yield f"kernel VRK3.fp32.concat {self.name(relu or total)} {out}{'d' if relu else 'c'},{out}b words: 1"
+            parts = f"{out}d,{out}b"
+        if prelu:
+            slopes = self.steps[prelu].slopes
+            yield self.prelu(f"{out}d", f"{out}c", f"{tensor}a", slopes[:channels])
+            yield self.prelu(f"{out}e", f"{out}b", f"{tensor}b", slopes[channels:])
+            parts = f"{out}d,{out}e"
+        yield f"kernel VRK3.fp32.concat {self.name(relu or prelu or total)} {parts} words: 1"
+
+    def prelu(self, out, source, key, slopes):
+        self.weights[f"{key}.slopes"] = slopes
+        return f"kernel VRK3.fp32.prelu_std {out} {source} words: c:{key}.slopes"
 
     def conv(self, step, out, key, chosen_rows, relu=False):
         size = step.size
