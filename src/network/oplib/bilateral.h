@@ -52,8 +52,7 @@ void bilateralsliceapply_slice_apply(const BilateralSliceApplyDesc& desc, const 
 void bilateralsliceapply_apply_affine(float* dst, const float* coefficients, const float* image, int64_t height,
                                       int64_t width, int64_t channels, bool has_offset);
 
-// AdaptiveBilateralSliceApply: in each cell the depth is (guide - centre) / scale. Always with offsets
-// -----------------
+// AdaptiveBilateralSliceApply: in each cell the depth is (guide - centre) / scale. Always with offsets ----------------
 
 struct ABSADesc {
   uint32_t depth_d = 0;

@@ -185,8 +185,7 @@ OpStatus ctc_check(const TensorDesc* indicator, const TensorDesc* probabilities,
 
 OpStatus ctc_get_workspace_size(const OpContext* context, const TensorDesc* indicator, const TensorDesc* probabilities,
                                 const TensorDesc* output) {
-  if (AnyNull(context, indicator, probabilities, output)) return kInvalidArguments;
-  return Require(IsFloat32(indicator), kNotSupported);
+  return RequireFloat32(indicator, kNotSupported, context, probabilities, output);
 }
 
 OpStatus ctc_forward(const OpContext*, uint32_t mode, const TensorDesc* indicator_desc, const float* indicator,
@@ -196,7 +195,7 @@ OpStatus ctc_forward(const OpContext*, uint32_t mode, const TensorDesc* indicato
   const int64_t classes = probability_desc->dims[0], streams = probability_desc->dims[1];
   const int64_t steps = probability_desc->dims[2];
   std::fill_n(labels, steps * streams, -1.f);
-  if (classes == 0) return kSuccess;
+  if (probability_desc->count == 0) return kSuccess;
 
   bool complete = true;
   const auto decode = [&](int64_t stream, int64_t first_step, int64_t length) {

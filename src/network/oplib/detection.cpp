@@ -179,8 +179,7 @@ OpStatus priorbox_check(const PriorBoxDesc* desc, const TensorDesc* features, co
 
 OpStatus priorbox_check_forward(const OpContext* context, const PriorBoxDesc* desc, const TensorDesc* features,
                                 const TensorDesc* image, const TensorDesc* output) {
-  if (AnyNull(context, desc, features, image, output)) return kInvalidArguments;
-  return Require(IsFloat32(features), kNotSupported);
+  return RequireFloat32(features, kNotSupported, context, desc, image, output);
 }
 
 void priorbox_generate(const PriorBoxDesc* desc, const TensorDesc* features, const TensorDesc* image,
@@ -248,8 +247,7 @@ OpStatus detectionoutput_check_forward(const DetectionOutputDesc* desc, const Te
 OpStatus detectionoutput_get_workspace_size(const OpContext* context, const DetectionOutputDesc* desc,
                                             const TensorDesc* locations, const TensorDesc* confidences,
                                             const TensorDesc* priors, const TensorDesc* output) {
-  if (AnyNull(context, desc, locations, confidences, priors, output)) return kInvalidArguments;
-  return Require(IsFloat32(confidences), kNotSupported);
+  return RequireFloat32(confidences, kNotSupported, context, desc, locations, priors, output);
 }
 
 void decode_bboxes_center_size(std::span<const float> priors, const float* variances, const float* offsets,

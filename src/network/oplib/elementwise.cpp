@@ -13,13 +13,13 @@ namespace {
 using kernels::All, kernels::Fma, kernels::Map, kernels::Max, kernels::Min;
 
 void Relu(int64_t count, const float* src, float* dst) {
-  Map(
-      count, dst, [](auto x) { return Max(x, 0); }, src);
+  const auto rectify = [](auto x) { return Max(x, 0); };
+  Map(count, dst, rectify, src);
 }
 
 void LeakyRelu(int64_t count, const float* src, float* dst, float slope) {
-  Map(
-      count, dst, [=](auto x) { return kernels::Leaky(x, slope); }, src);
+  const auto rectify = [=](auto x) { return kernels::Leaky(x, slope); };
+  Map(count, dst, rectify, src);
 }
 
 float32x4_t Clip(float32x4_t x) { return Min(Max(x, 0), 1); }
@@ -109,12 +109,12 @@ OpStatus relu6_forward(const OpContext*, const TensorDesc* input, const float* s
 
 void relu6_kernel(const float* src, int64_t count, float* dst, float slope) {
   if (count < 1) return;
+  const auto plain = [](auto x) { return Min(Max(x, 0), 6); };
+  const auto leaky = [=](auto x) { return kernels::Leaky(Min(x, 6), slope); };
   if (slope == 0)
-    Map(
-        count, dst, [](auto x) { return Min(Max(x, 0), 6); }, src);
+    Map(count, dst, plain, src);
   else
-    Map(
-        count, dst, [=](auto x) { return kernels::Leaky(Min(x, 6), slope); }, src);
+    Map(count, dst, leaky, src);
 }
 
 OpStatus abs_check_forward(const OpContext* context, const TensorDesc* input, const TensorDesc* output) {
@@ -123,8 +123,8 @@ OpStatus abs_check_forward(const OpContext* context, const TensorDesc* input, co
 
 OpStatus abs_forward(const OpContext*, const TensorDesc* input, const float* src, const TensorDesc*, float* dst) {
   if (!IsFloat32(input)) return kInvalidArguments;
-  Map(
-      input->count, dst, [](auto x) { return kernels::Abs(x); }, src);
+  const auto magnitude = [](auto x) { return kernels::Abs(x); };
+  Map(input->count, dst, magnitude, src);
   return kSuccess;
 }
 
@@ -134,8 +134,8 @@ OpStatus clip_check_forward(const OpContext* context, const TensorDesc* input, c
 
 OpStatus clip_forward(const OpContext*, const TensorDesc* input, const float* src, const TensorDesc*, float* dst) {
   if (!IsFloat32(input)) return kNotSupported;
-  Map(
-      input->count, dst, [](auto x) { return Clip(x); }, src);
+  const auto clip = [](auto x) { return Clip(x); };
+  Map(input->count, dst, clip, src);
   return kSuccess;
 }
 
@@ -172,9 +172,8 @@ OpStatus hswish_forward(const OpContext*, const TensorDesc* input, const float* 
 }
 
 void hswish_kernel(const float* src, int64_t count, float* dst) {
-  if (count > 0)
-    Map(
-        count, dst, [](auto x) { return HSwish(x); }, src);
+  const auto hswish = [](auto x) { return HSwish(x); };
+  if (count > 0) Map(count, dst, hswish, src);
 }
 
 OpStatus exp_set_param(ExpDesc* desc, float scale, float shift) { return Set(desc, {scale, shift}); }
@@ -304,9 +303,8 @@ OpStatus axpy_forward(const OpContext*, const TensorDesc*, const float* a, const
 
 void axpy_kernel(const float* a, const float* x, const float* y, int64_t planes, int64_t plane_size, float* dst) {
   for (int64_t plane = 0, at = 0; plane < planes; ++plane, at += plane_size) {
-    const float factor = a[plane];
-    Map(
-        plane_size, dst + at, [=]<class V>(V u, V v) { return Fma(u, All<V>(factor), v); }, x + at, y + at);
+    const auto add_scaled = [factor = a[plane]]<class V>(V u, V v) { return Fma(u, All<V>(factor), v); };
+    Map(plane_size, dst + at, add_scaled, x + at, y + at);
   }
 }
 
@@ -324,11 +322,11 @@ OpStatus movingavg_check(const MovingAvgDesc* desc, const TensorDesc* input, con
 OpStatus movingavg_forward(const OpContext*, const TensorDesc* input, const float* src, const MovingAvgDesc* desc,
                            bool first, const TensorDesc*, float* dst) {
   if (!IsFloat32(input)) return kNotImplemented;
+  const auto average = [decay = desc->decay](auto old, auto x) { return Decay(old, x, decay); };
   if (first)
     vec_copy(input->count, src, dst);
   else
-    Map(
-        input->count, dst, [decay = desc->decay](auto old, auto x) { return Decay(old, x, decay); }, dst, src);
+    Map(input->count, dst, average, dst, src);
   return kSuccess;
 }
 

@@ -373,7 +373,7 @@ OpStatus reverse_check(const TensorDesc* indicator, const TensorDesc* input, con
   if (!Is4D(indicator, input, output)) return kMismatchedDimensions;
   return Require(InSet(indicator->elem_type, kWideFloatTypes) && InSet(input->elem_type, kWideFloatTypes) &&
                  SameDims(input, output) && indicator->channels() == input->channels() &&
-                 indicator->batch() == input->batch());
+                 indicator->batch() == input->batch() && (indicator->count > 0 || input->count == 0));
 }
 
 OpStatus reverse_check_forward(const OpContext* context, const TensorDesc* indicator, const TensorDesc* input,

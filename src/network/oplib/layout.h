@@ -51,8 +51,7 @@ OpStatus crop_get_workspace_size(const OpContext* context, const CropDesc* desc,
 OpStatus crop_forward(const OpContext* context, const CropDesc* desc, const float* alpha, const TensorDesc* input,
                       const float* src, const float* beta, const TensorDesc* output, float* dst);
 
-// Permute: axis i of the output is axis order[i] of the input. Exchange: the innermost axis becomes the outermost
-// ------
+// Permute: axis i of the output is axis order[i] of the input ---------------------------------------------------------
 
 OpStatus permute_infer_shape(uint64_t axes, const uint64_t* order, const TensorDesc* input, uint64_t* out_ndims,
                              uint64_t* out_dims);
@@ -62,6 +61,8 @@ OpStatus permute_get_workspace_size(const OpContext* context, uint64_t axes, con
 OpStatus permute_forward(const OpContext* context, uint64_t axes, const uint64_t* order, const float* alpha,
                          const TensorDesc* input, const float* src, const float* beta, const TensorDesc* output,
                          float* dst, void* workspace);
+
+// Exchange: the innermost axis becomes the outermost ------------------------------------------------------------------
 
 OpStatus exchange_infer_shape(const TensorDesc* input, uint64_t* out_ndims, uint64_t* out_dims);
 OpStatus exchange_check(const TensorDesc* input, const TensorDesc* output);
@@ -108,11 +109,10 @@ using SubpixelKernel = void(int64_t batch, int64_t channels, int64_t height, int
                             const float* src, float* dst);
 SubpixelKernel subpixel_up_kernel, subpixel_down_kernel;
 
-// Reverse: the segments of sequences (segments.h), each backwards. N counts the steps and C the streams
-// ----------------
+// Reverse: the segments of sequences (segments.h), each backwards. N counts the steps and C the streams ---------------
 
-OpStatus reverse_check(const TensorDesc* indicator, const TensorDesc* input,
-                       const TensorDesc* output);  // a null passes
+// A null passes.
+OpStatus reverse_check(const TensorDesc* indicator, const TensorDesc* input, const TensorDesc* output);
 OpStatus reverse_check_forward(const OpContext* context, const TensorDesc* indicator, const TensorDesc* input,
                                const TensorDesc* output);
 // Frames outside every segment stay as they were. kUnknownError at a malformed segment.

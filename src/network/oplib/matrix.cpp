@@ -246,8 +246,8 @@ OpStatus deconvolution_forward(const OpContext* context, const float*, const Ten
   if (output->count == 0) return kSuccess;
   const Patches patches(*context, *input, *filter, *output);
   const int64_t scratch_size = patches.scratch_bytes / sizeof(float), plane = output->plane_size();
-  float *const scratch = static_cast<float*>(workspace), *const columns =
-                                                             scratch + context->thread_count * scratch_size;
+  float* const scratch = static_cast<float*>(workspace);
+  float* const columns = scratch + context->thread_count * scratch_size;
   for (int64_t n = 0; n < input->batch(); ++n, src += input->image_size(), dst += output->image_size()) {
     ForRanges(*context, patches.rows, [&](int64_t begin, int64_t end, int worker) {
       fmath::armGemmTN<float>(1, end - begin, patches.pixels, patches.depth, patches.rows, weights + begin,
@@ -280,7 +280,7 @@ void deconv_col2im(const float* columns, int64_t channels, int64_t height, int64
 
 OpStatus localconvolution_set_param(LocalConvolutionDesc* desc, bool bias, uint64_t kernel_size, uint64_t stride_1,
                                     uint64_t stride_2, uint64_t pad) {
-  return Set(desc, {bias, kernel_size, stride_1, stride_2, pad});
+  return Set(desc, {.bias = bias, .kernel_size = kernel_size, .stride_1 = stride_1, .stride_2 = stride_2, .pad = pad});
 }
 
 OpStatus localconvolution_get_param(const LocalConvolutionDesc* desc, bool* bias, uint64_t* kernel_size,
@@ -320,9 +320,9 @@ OpStatus localconvolution_forward(const OpContext*, const LocalConvolutionDesc* 
                                   const float* src, const TensorDesc* weight, const float* weights, void* workspace,
                                   const TensorDesc* output, float* dst) {
   if (desc->stride_1 != 1 || desc->stride_2 != 1) return kNotImplemented;
-  if (!FilterFits(desc) || weight->plane_size() != output->plane_size() || input->channels() != output->channels() ||
-      weight->dims[2] != desc->kernel_size * desc->kernel_size + desc->bias)
-    return kInvalidArguments;
+  const bool weights_fit = weight->plane_size() == output->plane_size() && weight->batch() > 0 &&
+                           weight->dims[2] == desc->kernel_size * desc->kernel_size + desc->bias;
+  if (!FilterFits(desc) || !weights_fit || input->channels() != output->channels()) return kInvalidArguments;
   if (!IsFloat32(input)) return kNotImplemented;
   if (output->count > 0) localconvolution_kernel(*desc, *input, src, weights, static_cast<float*>(workspace), dst);
   return kSuccess;

@@ -144,6 +144,9 @@ void PoolPlanes(const OpContext& context, const PoolingDesc& desc, const TensorD
   });
 }
 
+constexpr auto poolingspecific_max_kernel = PoolPlanes<Op::kMax>;
+constexpr auto poolingspecific_average_kernel = PoolPlanes<Op::kPaddedAverage>;
+
 // The maxima of kPixels neighbouring windows at stride 2, in pixels of four lanes.
 template <int kWindow, int kPixels>
 void MaxOfPixels(const float* in, int64_t in_cols, float32x4_t init, float* out) {
@@ -408,8 +411,9 @@ OpStatus poolingspecific_forward(const OpContext*, const PoolingSpecificDesc* de
 
 void poolingspecific_run(const PoolingSpecificDesc* desc, const TensorDesc* input, const float* src,
                          const TensorDesc* output, float* dst) {
-  if (desc->mode == kPoolingMax) PoolPlanes<Op::kMax>({}, *desc, *input, src, *output, dst);
-  if (desc->mode == kPoolingPaddedAverage) PoolPlanes<Op::kPaddedAverage>({}, *desc, *input, src, *output, dst);
+  if (desc->mode > kPoolingPaddedAverage) return;
+  const auto kernel = desc->mode == kPoolingMax ? poolingspecific_max_kernel : poolingspecific_average_kernel;
+  kernel(OpContext{}, *desc, *input, src, *output, dst, nullptr);
 }
 
 }  // namespace oplib

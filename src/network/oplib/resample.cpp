@@ -93,14 +93,19 @@ float SampleVolume(const float* volume, const Cells& x, const Cells& y, const Ce
 // From -1 .. 1 to pixels: the ends are the centres of the outer pixels, or else their edges.
 float ToPixels(float place, int64_t size, bool align_corners) {
   if (align_corners) return (place + 1) * 0.5f * static_cast<float>(size - 1);
-  return std::fma(place + 1, static_cast<float>(size), -1.0f) * 0.5f;
+  return ((place + 1) * static_cast<float>(size) - 1) * 0.5f;
 }
 
 }  // namespace
 
 OpStatus interp_set_param(InterpDesc* desc, uint32_t mode, uint64_t zoom_factor, uint64_t shrink_factor, uint64_t width,
                           uint64_t height, uint64_t pad_beg, uint64_t pad_end, bool align_corners) {
-  const InterpDesc given = {zoom_factor, shrink_factor, width, height, align_corners, mode};
+  const InterpDesc given = {.zoom_factor = zoom_factor,
+                            .shrink_factor = shrink_factor,
+                            .width = width,
+                            .height = height,
+                            .align_corners = align_corners,
+                            .mode = mode};
   return pad_beg == 0 && pad_end == 0 && HasSize(given) ? Set(desc, given) : kInvalidArguments;
 }
 
@@ -255,8 +260,8 @@ OpStatus bilinearsample_forward(const OpContext*, const TensorDesc*, const float
 
 void bilinearsample_kernel(const float* image, const float* grid, int64_t batch, int64_t channels, int64_t height,
                            int64_t width, float* dst) {
-  constexpr std::pair<int, int> kCorners[] = {
-      {0, 1}, {0, 0}, {1, 0}, {1, 1}};  // row and column, in the order of the sum
+  // Row and column, in the order of the sum.
+  constexpr std::pair<int, int> kCorners[] = {{0, 1}, {0, 0}, {1, 0}, {1, 1}};
   const int64_t plane = height * width, size = channels * plane;
   for (int64_t n = 0; n < batch; ++n, grid += 2 * plane, image += size, dst += size)
     for (int64_t pixel = 0; pixel < plane; ++pixel) {

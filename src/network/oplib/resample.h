@@ -40,8 +40,7 @@ OpStatus nnupsample_get_workspace_size(const OpContext* context, const TensorDes
 OpStatus nnupsample_forward(const OpContext* context, const float* alpha, const TensorDesc* input, const float* src,
                             int64_t factor, const float* beta, const TensorDesc* output, float* dst);
 
-// Warps. A flow has two planes for each image: how far each pixel lies to the right, and how far down
-// ------------------
+// Warps. A flow has two planes for each image: how far each pixel lies to the right, and how far down -----------------
 
 // Every pixel fetches its value from where its flow points; `fill` from outside the image.
 OpStatus backwardwarp_forward(const OpContext* context, const TensorDesc* image_desc, const float* image,

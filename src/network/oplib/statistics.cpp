@@ -26,31 +26,39 @@ float SquaredDistance(int64_t count, const float* values, float centre) {
   });
 }
 
-// One group, of which each worker takes a part.
-void SoftmaxInParts(const OpContext& context, bool shifted, int64_t count, const float* src, float* dst) {
-  const int64_t parts = std::min<int64_t>(context.thread_count, count);
+// The steps of a softmax, for the chunk of a group that one worker has.
+void chunk_max(int64_t n, const float* x, float* largest) { *largest = vec_max(n, x); }
+void chunk_sub_scalar(int64_t n, const float* x, float* y, float s) { vec_add_scalar(n, x, y, -s); }
+void chunk_exp_sum(int64_t n, const float* x, float* y, float* sum) {
+  vec_exp(n, x, y);
+  *sum = Sum(n, y);
+}
+void chunk_scale_by_reciprocal(int64_t n, float* y, float s) { vec_scale(n, y, y, 1 / s); }
+
+void SoftmaxInChunks(const OpContext& context, bool shifted, int64_t count, const float* src, float* dst) {
+  const int64_t chunks = std::min<int64_t>(context.thread_count, count);
   float partial[kMaxThreads], largest = 0;
   if (shifted) {
     ForRanges(context, count,
-              [&](int64_t begin, int64_t end, int worker) { partial[worker] = vec_max(end - begin, src + begin); });
-    largest = vec_max(parts, partial);
+              [&](int64_t begin, int64_t end, int worker) { chunk_max(end - begin, src + begin, &partial[worker]); });
+    largest = vec_max(chunks, partial);
   }
   ForRanges(context, count, [&](int64_t begin, int64_t end, int worker) {
-    vec_add_scalar(end - begin, src + begin, dst + begin, -largest);
-    vec_exp(end - begin, dst + begin, dst + begin);
-    partial[worker] = Sum(end - begin, dst + begin);
+    chunk_sub_scalar(end - begin, src + begin, dst + begin, largest);
+    chunk_exp_sum(end - begin, dst + begin, dst + begin, &partial[worker]);
   });
-  const float factor = 1 / vec_sum(parts, partial);
+  const float sum = vec_sum(chunks, partial);
   ForRanges(context, count,
-            [&](int64_t begin, int64_t end, int) { vec_scale(end - begin, dst + begin, dst + begin, factor); });
+            [&](int64_t begin, int64_t end, int) { chunk_scale_by_reciprocal(end - begin, dst + begin, sum); });
 }
 
-void SoftmaxPerImage(const OpContext& context, bool shifted, float alpha, const TensorDesc& input, const float* src,
-                     float beta, float* dst, float* copy) {
+// Each image is one row of values.
+void softmax_prob_by_row(const OpContext& context, bool shifted, float alpha, const TensorDesc& input, const float* src,
+                         float beta, float* dst, float* copy) {
   constexpr double kNear = 0.00001;
   const int64_t images = input.batch(), size = input.image_size();
   if (context.thread_count > 1 && std::abs(alpha - 1) < kNear && std::abs(beta) < kNear) {
-    for (int64_t n = 0; n < images; ++n) SoftmaxInParts(context, shifted, size, src + n * size, dst + n * size);
+    for (int64_t n = 0; n < images; ++n) SoftmaxInChunks(context, shifted, size, src + n * size, dst + n * size);
     return;
   }
   if (shifted) QMT::fmath::armMatrixSubMaxByRow(1, images, size, size, src, copy);
@@ -143,7 +151,7 @@ OpStatus softmax_forward(const OpContext* context, uint32_t algorithm, uint32_t 
   if (input->count == 0) return kSuccess;
   const bool shifted = algorithm == kSoftmaxShifted;
   if (mode == kSoftmaxPerImage) {
-    SoftmaxPerImage(*context, shifted, *alpha, *input, src, *beta, dst, static_cast<float*>(workspace));
+    softmax_prob_by_row(*context, shifted, *alpha, *input, src, *beta, dst, static_cast<float*>(workspace));
     return kSuccess;
   }
   ForRanges(*context, input->plane_size(), [&](int64_t begin, int64_t end, int) {

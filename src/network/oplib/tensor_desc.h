@@ -30,8 +30,8 @@ struct QuantParam {
 };
 
 constexpr int kMaxDims = 6;
-constexpr uint32_t kChannelsInFours =
-    1;  // a value of `layout`; with any other, dims and strides tell where elements lie
+// A value of `layout`. With any other, dims and strides tell where elements lie.
+constexpr uint32_t kChannelsInFours = 1;
 
 // Counts, strides and sizes stop at kSizeLimit.
 struct TensorDesc {

@@ -27,8 +27,8 @@ void FillPattern(uint64_t n, const uint32_t* pattern, int length, uint32_t* y) {
 // y = function(x, y) in double precision. Unless it `reads_y`, the function gets 0 in its place.
 template <class Function>
 void MapInDouble(uint64_t n, const float* x, float* y, bool reads_y, Function function) {
-  Map(
-      n, y, [=]<class V>(V v, V old) { return InDouble(function, v, reads_y ? old : All<V>(0)); }, x, reads_y ? y : x);
+  const auto widened = [=]<class V>(V v, V old) { return InDouble(function, v, reads_y ? old : All<V>(0)); };
+  Map(n, y, widened, x, reads_y ? y : x);
 }
 
 float SoftSquare(float x) { return std::fma(x, x, 1e-8f); }
@@ -43,19 +43,16 @@ void vec_div(int64_t n, const float* a, const float* b, float* y) {
 }
 
 void vec_add_scalar(uint64_t n, const float* x, float* y, float alpha) {
-  Map(
-      n, y, [=](auto v) { return v + alpha; }, x);
+  const auto add = [=](auto v) { return v + alpha; };
+  Map(n, y, add, x);
 }
 
 void vec_scale(uint64_t n, const float* x, float* y, float alpha) {
-  Map(
-      n, y, [=](auto v) { return v * alpha; }, x);
+  const auto scale = [=](auto v) { return v * alpha; };
+  Map(n, y, scale, x);
 }
 
-void vec_sqr(uint64_t n, const float* x, float* y) {
-  Map(
-      n, y, [](auto v) { return v * v; }, x);
-}
+void vec_sqr(uint64_t n, const float* x, float* y) { vec_mul(n, x, x, y); }
 
 void vec_sqrt(int64_t n, const float* x, float* y) {
   for (int64_t i = 0; i < n; ++i) y[i] = std::sqrt(x[i]);
@@ -76,13 +73,13 @@ void vec_exp(uint64_t n, const float* x, float* y) {
 }
 
 void vec_scale_shift(uint64_t n, const float* x, float* y, float a, float b) {
-  Map(
-      n, y, [=]<class V>(V v) { return Fma(v, All<V>(a), All<V>(b)); }, x);
+  const auto scale_and_shift = [=]<class V>(V v) { return Fma(v, All<V>(a), All<V>(b)); };
+  Map(n, y, scale_and_shift, x);
 }
 
 void vec_axpy(uint64_t n, const float* x, float* y, float a) {
-  Map(
-      n, y, [=]<class V>(V v, V old) { return Fma(v, All<V>(a), old); }, x, y);
+  const auto add_scaled = [=]<class V>(V v, V old) { return Fma(v, All<V>(a), old); };
+  Map(n, y, add_scaled, x, y);
 }
 
 void vec_axpby(uint64_t n, const float* x, float* y, float alpha, float beta) {
@@ -90,13 +87,13 @@ void vec_axpby(uint64_t n, const float* x, float* y, float alpha, float beta) {
 }
 
 void vec_mul_add(uint64_t n, const float* a, const float* b, float* y) {
-  Map(
-      n, y, [](auto u, auto v, auto old) { return Fma(u, v, old); }, a, b, y);
+  const auto add_product = [](auto u, auto v, auto old) { return Fma(u, v, old); };
+  Map(n, y, add_product, a, b, y);
 }
 
 void vec_mul_sub(uint64_t n, const float* a, const float* b, float* y) {
-  Map(
-      n, y, [](auto u, auto v, auto old) { return Fma(-u, v, old); }, a, b, y);
+  const auto subtract_product = [](auto u, auto v, auto old) { return Fma(-u, v, old); };
+  Map(n, y, subtract_product, a, b, y);
 }
 
 void vec_scatter_axpy(uint64_t n, const uint32_t* index, const float* x, float* y, float a) {

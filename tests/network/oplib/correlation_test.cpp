@@ -1,6 +1,7 @@
 #include "network/oplib/correlation.h"
 
-#include "network/oplib/operands.h"
+#include "network/fmath/fmath.h"
+#include "network/oplib/forward.h"
 
 namespace oplib {
 namespace {
@@ -104,9 +105,8 @@ TEST(Correlation, ComparesPatchesOnAGrid) {
     EXPECT_EQ(bytes, 4 * (out.desc.image_size() + 2 * 5 * (10 + 2 * desc.pad) * (7 + 2 * desc.pad)));
     Workspace workspace(bytes);
     const float alpha = 2, beta = 0.5;
-    ASSERT_EQ(correlation_forward(&context, &alpha, input, maps.first.data(), maps.second.data(), &desc, bytes,
-                                  workspace.data(), &beta, &out.desc, out.data()),
-              kSuccess);
+    EXPECT_FORWARD(correlation_forward(&context, &alpha, input, maps.first.data(), maps.second.data(), &desc, bytes,
+                                       workspace.data(), &beta, &out.desc, out.data()));
     const int64_t radius = desc.max_displacement / desc.stride_2, side = 2 * radius + 1;
     const int64_t origin = desc.max_displacement - desc.pad;
     const auto expected = [&](int64_t n, int64_t d, int64_t y, int64_t x) {
@@ -141,10 +141,13 @@ TEST(Correlation1D, ComparesPatchesAlongRows) {
       ASSERT_EQ(correlation1d_check(&c.desc, input, &out.desc), kSuccess);
       uint64_t bytes = 0;
       ASSERT_EQ(correlation1d_get_workspace_size(context, input, &out.desc, &c.desc, &bytes), kSuccess);
+      const uint64_t padded = 6 * (10 + 2 * c.desc.pad) * (4 + c.desc.kernel_size);
+      const uint64_t for_thread =
+          400 + QMT::fmath::armGemmNTGetSize<float>(1, 10, 10, 6, 6, 6, 10) + 88 * (threads > 1);
+      EXPECT_EQ(bytes, 4 * (out.desc.image_size() + 4 * padded) + threads * for_thread);
       Workspace workspace(bytes);
-      ASSERT_EQ(correlation1d_forward(context, &kOne, input, maps.first.data(), maps.second.data(), &c.desc, bytes,
-                                      workspace.data(), &kZero, &out.desc, out.data()),
-                kSuccess);
+      EXPECT_FORWARD(correlation1d_forward(context, &kOne, input, maps.first.data(), maps.second.data(), &c.desc, bytes,
+                                           workspace.data(), &kZero, &out.desc, out.data()));
       const auto expected = [&](int64_t n, int64_t d, int64_t y, int64_t x) {
         return maps.Compare(c.desc, c.desc.mvn, n, y * c.desc.stride_1 - c.desc.kernel_size / 2,
                             c.left + x * c.desc.stride_1, 0, c.first_shift + d * c.desc.stride_2);
@@ -162,9 +165,8 @@ TEST(Correlation2d, FiltersEachImageWithItsOwnFilters) {
     uint64_t bytes = 0;
     ASSERT_EQ(correlation2d_get_workspace_size(&context, &search.desc, &filters.desc, &out.desc, &bytes, groups), 0);
     Workspace workspace(bytes);
-    ASSERT_EQ(correlation2d_forward(&context, &search.desc, search.data(), &filters.desc, filters.data(),
-                                    workspace.data(), &out.desc, out.data(), groups),
-              kSuccess);
+    EXPECT_FORWARD(correlation2d_forward(&context, &search.desc, search.data(), &filters.desc, filters.data(),
+                                         workspace.data(), &out.desc, out.data(), groups));
     const int64_t share = 4 / groups;
     const auto expected = [&](int64_t n, int64_t m, int64_t y, int64_t x) {
       double sum = 0;

@@ -145,6 +145,14 @@ TEST_P(Elementwise, EltwiseStatusesAndSizesDependOnTheThreads) {
   EXPECT_EQ(Size(eltwise_get_workspace_size, context, kEltwiseSum, 2, desc, desc), threads == 1 ? 0 : 240);
 }
 
+TEST(Power, BlendsIntoItsOutput) {
+  Tensor in({2, 1, 1, 1}, {1, 3}), out({2, 1, 1, 1}, {10, 20});
+  const PowerDesc desc = {.power = 1, .scale = 2, .shift = 1};
+  const float alpha = 2, beta = 0.5;
+  EXPECT_FORWARD(power_forward(nullptr, &desc, &alpha, &in.desc, in.data(), &beta, &out.desc, out.data()));
+  EXPECT_THAT(out.vector(), testing::ElementsAre(11, 24));
+}
+
 TEST(Axpy, EachPlaneHasItsFactor) {
   Tensor a({1, 1, 3, 2}, 1), x(kShape, 2), y(kShape, 3), out(kShape);
   EXPECT_FORWARD(axpy_forward(nullptr, &a.desc, a.data(), &x.desc, x.data(), &y.desc, y.data(), &out.desc, out.data()));

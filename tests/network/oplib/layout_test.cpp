@@ -147,6 +147,12 @@ TEST(Permute, TakesEveryOrderAndNothingElse) {
     }));
   } while (std::next_permutation(order, order + 4));
 
+  const float alpha = 2, beta = 0.5;
+  Tensor blended(kShape, 2), old(kShape, 2);
+  EXPECT_FORWARD(
+      permute_forward(nullptr, 4, order, &alpha, &in.desc, in.data(), &beta, &in.desc, blended.data(), nullptr));
+  EXPECT_TRUE(Holds(blended, [&](auto... at) { return alpha * in.at(at...) + beta * old.at(at...); }));
+
   const uint64_t outside[] = {0, 9, 2, 3}, twice[] = {0, 0, 2, 3};
   EXPECT_EQ(Infer(permute_infer_shape, 4, outside, &in.desc), kRefused);
   EXPECT_EQ(permute_check(4, twice, Described({4, 4, 3, 2}), Described({4, 4, 3, 2})), kInvalidArguments);
@@ -198,7 +204,8 @@ TEST(Reverse, TurnsEachSegmentOfEachStream) {
                            out.data());
   };
   EXPECT_EQ(reverse_check(&indicator.desc, &in.desc, &out.desc), kSuccess);
-  EXPECT_EQ(reverse_check(Described({1, 1, 2, 4}), &in.desc, &out.desc), kInvalidArguments);
+  for (const Shape& other : {Shape{1, 1, 2, 4}, Shape{0, 1, 2, 3}})
+    EXPECT_EQ(reverse_check(Described(other), &in.desc, &out.desc), kInvalidArguments);
   EXPECT_FORWARD(run());
   EXPECT_THAT(out.vector(), ElementsAre(8, 9, 6, 7, 4, 5, 2, 3, 0, 1, -1, -1));
   indicator[0] = -4;

@@ -1,5 +1,6 @@
 #include "network/oplib/matrix.h"
 
+#include "network/fmath/fmath.h"
 #include "network/kernels/core_type.h"
 #include "network/oplib/forward.h"
 
@@ -63,6 +64,9 @@ TEST_P(Matrix, DeconvolutionSpreadsEveryPixel) {
     const auto size = [&] {
       return Size(deconvolution_get_workspace_size, context, &in.desc, &filter.desc, &out.desc, &desc, -1, &algorithm);
     };
+    const int64_t rows = 4 * g.filter_h * g.filter_w, several = threads > 1;
+    const int64_t scratch = QMT::fmath::armGemmNNGetSize<float>(1, rows / threads + several, 27, 3, 3, 27, 27);
+    EXPECT_EQ(size(), 4 * rows * (3 + 27) + threads * (scratch + 96 * several));
     Workspace workspace(size());
     const auto run = [&] {
       return deconvolution_forward(context, &kOne, &in.desc, in.data(), &filter.desc, filter.data(), &bias.desc,
@@ -167,6 +171,9 @@ TEST(LocalConvolution, EachPixelHasItsFilter) {
       return sum;
     }));
 
+    EXPECT_EQ(localconvolution_forward(&context, &desc, &in.desc, in.data(), Described({7, 4, 9 + bias, 0}), nullptr,
+                                       workspace.data(), &out.desc, out.data()),
+              kInvalidArguments);
     localconvolution_set_param(&desc, !bias, 3, 1, 1, 1);
     EXPECT_EQ(run(), kInvalidArguments);
     localconvolution_set_param(&desc, bias, 3, 1, 2, 1);

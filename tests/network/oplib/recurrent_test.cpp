@@ -1,6 +1,7 @@
 #include "network/oplib/recurrent.h"
 
-#include "network/oplib/operands.h"
+#include "network/fmath/fmath.h"
+#include "network/oplib/forward.h"
 
 namespace oplib {
 namespace {
@@ -23,12 +24,13 @@ void ExpectTheDefinition(bool with_options) {
   Tensor out(Infer(Recurrence<Cell>::InferShape, kUnits, &x.desc));
   uint64_t bytes = 0;
   ASSERT_EQ(Recurrence<Cell>::WorkspaceSize(nullptr, &x.desc, nullptr, nullptr, &out.desc, &bytes), kSuccess);
+  const uint64_t scratch = QMT::fmath::armGemmNTGetSize<float>(1, kSteps * kStreams, kWidth, kFeatures, 0, 0, 0);
+  EXPECT_EQ(bytes - scratch, Cell::kGates == 4 ? 1080u : 984u);
   Workspace workspace(bytes);
-  ASSERT_EQ(
-      Recurrence<Cell>::Forward(nullptr, &x.desc, x.data(), nullptr, with_options ? markers.data() : nullptr, nullptr,
-                                with_options ? fixed.data() : nullptr, nullptr, w_h.data(), nullptr, bias.data(),
-                                nullptr, w_x.data(), nullptr, w_s.data(), &out.desc, out.data(), workspace.data()),
-      kSuccess);
+  EXPECT_FORWARD(Recurrence<Cell>::Forward(nullptr, &x.desc, x.data(), nullptr, with_options ? markers.data() : nullptr,
+                                           nullptr, with_options ? fixed.data() : nullptr, nullptr, w_h.data(), nullptr,
+                                           bias.data(), nullptr, w_x.data(), nullptr, w_s.data(), &out.desc, out.data(),
+                                           workspace.data()));
 
   double cells[kStreams][kUnits] = {};
   const auto expected = [&](int64_t t, int64_t n, int64_t unit, int64_t) {
@@ -65,9 +67,8 @@ TEST(Recurrent, LstmOrdersItsGatesInputForgetOutputCandidate) {
   uint64_t bytes = 0;
   ASSERT_EQ(sllstm_get_workspace_size(nullptr, &x.desc, nullptr, nullptr, &out.desc, &bytes), kSuccess);
   Workspace workspace(bytes);
-  ASSERT_EQ(sllstm_forward(nullptr, &x.desc, x.data(), nullptr, nullptr, nullptr, nullptr, nullptr, w_h, nullptr, bias,
-                           nullptr, w_x, nullptr, nullptr, &out.desc, out.data(), workspace.data()),
-            kSuccess);
+  EXPECT_FORWARD(sllstm_forward(nullptr, &x.desc, x.data(), nullptr, nullptr, nullptr, nullptr, nullptr, w_h, nullptr,
+                                bias, nullptr, w_x, nullptr, nullptr, &out.desc, out.data(), workspace.data()));
   EXPECT_NEAR(out[0], 0.4275433, 1e-6);
   EXPECT_NEAR(out[1], 0.6885715, 1e-6);
 }

@@ -1,6 +1,6 @@
 #include "network/oplib/regions.h"
 
-#include "network/oplib/operands.h"
+#include "network/oplib/forward.h"
 
 namespace oplib {
 namespace {
@@ -110,7 +110,7 @@ TEST(ROIAlignPooling, TakesTheGreatestSample) {
   Tensor map({8, 7, 6, 2}), out({2, 1, 6, 2});
   ForElements(map.desc, [&](int64_t n, int64_t c, int64_t y, int64_t x) { map.at(n, c, y, x) = slope(n, c, y, x); });
   const float records[] = {1, 0, 2, 11, 7, 99, /**/ 0, 2, 0, 25, 5, 99};
-  ASSERT_EQ(roialignpooling_forward(&map.desc, 24, map.data(), 6, 7, 8, 1, 2, records, out.data(), 6, 2, 0.5), 0);
+  EXPECT_FORWARD(roialignpooling_forward(&map.desc, 24, map.data(), 6, 7, 8, 1, 2, records, out.data(), 6, 2, 0.5));
   EXPECT_TRUE(Holds(out, [&](int64_t region, int64_t c, int64_t, int64_t x) {
     if (region == 0) return slope(1, c, 3, 2 + 3 * x);
     return x == 0 ? slope(0, c, 2, 5) : 0;  // the second bin begins at the last column

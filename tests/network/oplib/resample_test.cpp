@@ -126,6 +126,14 @@ TEST(BilinearSample, FadesToZeroBeyondTheImage) {
   EXPECT_TRUE(Holds(out, expected, 1e-6));
 }
 
+// The value is the place, (0.9 * 3 - 1) / 2. With a fused product it would be the next float.
+TEST(GridSample3D, RoundsThePlaceBeforeItShiftsIt) {
+  Tensor volume({3, 1, 1, 1}, {0, 1, 0}), grid({3, 1, 1, 1}, {-0.1, 0, 0}), out({1, 1, 1, 1});
+  EXPECT_FORWARD(
+      gridsample3d_forward(nullptr, volume.data(), grid.data(), 0, false, 1, &volume.desc, &grid.desc, out.data()));
+  EXPECT_EQ(out[0], 0.8499999f);
+}
+
 TEST(GridSample3D, SamplesWithEitherAlignmentAndPadding) {
   Tensor volume({5, 4, 3, 2}, 1), grid({3, 7, 4, 2}, 2), out({7, 4, 2, 2});
   for (float& place : grid.values()) place *= 1.5;

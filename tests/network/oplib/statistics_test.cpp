@@ -125,9 +125,10 @@ TEST(BatchNorm, DividesStoredSumsByTheirWeightOrMovesItOn) {
 TEST_P(Statistics, LRNDividesByTheEnergyAround) {
   Tensor in(kShape, 1);
   for (uint32_t region : {kLRNAcrossChannels, kLRNWithinChannel})
-    for (int side : {1, 3, 9}) {
+    for (int side : {1, 3, 4, 9}) {
       const float beta = side == 3 ? 0.75 : 0.5;
       const bool across = region == kLRNAcrossChannels;
+      const auto near = [&](int distance) { return distance >= -((side - 1) / 2) && distance <= side / 2; };
       LRNDesc desc;
       lrn_set_param(&desc, region, side, 0.7, beta, 2);
       Tensor out(kShape, 1);
@@ -139,10 +140,11 @@ TEST_P(Statistics, LRNDividesByTheEnergyAround) {
                                  workspace.data(), workspace2.data()));
       const auto expected = [&](int n, int c, int y, int x) {
         const double energy = SumOf(in, Square, [&](int m, int d, int v, int u) {
-          const int pixels = std::max(std::abs(v - y), std::abs(u - x)), channels = std::abs(d - c);
-          return m == n && (across ? pixels == 0 && channels <= side / 2 : channels == 0 && pixels <= side / 2);
+          return m == n && (across ? v == y && u == x && near(d - c) : d == c && near(v - y) && near(u - x));
         });
-        return in.at(n, c, y, x) * std::pow(across ? 2 + 0.7 * energy / side : 1 + 0.7 * energy / side / side, -beta);
+        // The last window of an even side reaches beyond the padding, and is that much smaller.
+        const double area = (side - (side % 2 == 0 && y == 2)) * (side - (side % 2 == 0 && x == 4));
+        return in.at(n, c, y, x) * std::pow(across ? 2 + 0.7 * energy / side : 1 + 0.7 * energy / area, -beta);
       };
       EXPECT_TRUE(Holds(out, expected, 1e-6)) << region << " " << side;
     }

@@ -1,6 +1,6 @@
 #include "network/oplib/stereo.h"
 
-#include "network/oplib/operands.h"
+#include "network/oplib/forward.h"
 
 namespace oplib {
 namespace {
@@ -16,6 +16,9 @@ TEST(BTCostVolume, ShapesAndChecks) {
       {{.disparity_num = -1}, kRefused},
   };
   for (const auto& [settings, shape] : kCases) EXPECT_EQ(Infer(btcostvolume_infer_shape, &settings, &input), shape);
+  const OpContext context;
+  EXPECT_EQ(Size(btcostvolume_get_workspace_size, &context, &input, Described(kCases[0].second), &kCases[0].first),
+            24558);
   EXPECT_EQ(btcostvolume_check(&desc, &input, &input), kSuccess);
   EXPECT_EQ(btcostvolume_check(&desc, Described({9, 5, 2, 2}), &input), kInvalidArguments);
 }
@@ -79,9 +82,8 @@ TEST(BTCostVolume, SumsTheCostsOfThreeByThreePlaces) {
     uint64_t bytes = 0;
     ASSERT_EQ(btcostvolume_get_workspace_size(&context, &left.desc, &out.desc, &desc, &bytes), kSuccess);
     Workspace workspace(bytes);
-    ASSERT_EQ(btcostvolume_forward(&context, &kOne, &left.desc, left.data(), right.data(), &desc, bytes,
-                                   workspace.data(), &kZero, &out.desc, out.data()),
-              kSuccess);
+    EXPECT_FORWARD(btcostvolume_forward(&context, &kOne, &left.desc, left.data(), right.data(), &desc, bytes,
+                                        workspace.data(), &kZero, &out.desc, out.data()));
     EXPECT_TRUE(Holds(out, [&](int64_t n, int64_t k, int64_t y, int64_t x) {
       int sum = 0;
       for (const int64_t row : {y - 1, y, y + 1})

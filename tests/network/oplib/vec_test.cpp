@@ -18,21 +18,21 @@ const struct {
   float (*expected)(float a, float b, float y);
   double tolerance = 0;
 } kHelpers[] = {
-#define HELPER(call, formula, ...)                                                                        \
-  {                                                                                                       \
-#call, [](int n, In a, [[maybe_unused]] In b,                                                         \
-              float* y) { call; }, [](float a, [[maybe_unused]] float b,                                  \
-                                      [[maybe_unused]] float y) -> float { return formula; }, __VA_ARGS__ \
-  }
+// clang-format off
+#define HELPER(call, formula, ...)                                                               \
+  {#call,                                                                                        \
+   [](int n, In a, [[maybe_unused]] In b, float* y) { call; },                                   \
+   [](float a, [[maybe_unused]] float b, [[maybe_unused]] float y) -> float { return formula; }, \
+   __VA_ARGS__}
     HELPER(vec_add(n, a, b, y), a + b),
     HELPER(vec_sub(n, a, b, y), a - b),
-    HELPER(vec_mul(n, a, b, y), a* b),
+    HELPER(vec_mul(n, a, b, y), a * b),
     HELPER(vec_div(n, a, b, y), a / b),
     HELPER(vec_add_scalar(n, a, y, 3), a + 3),
     HELPER(vec_scale(n, a, y, 3), a * 3),
     HELPER((vec_sqr(n, a, y), vec_sqrt(n, y, y)), std::abs(a), 1e-6),
     HELPER((vec_sqr(n, a, y), vec_powx(n, y, y, -0.75)), std::pow(std::abs(a), -1.5), 1e-6),
-    HELPER(vec_powx(n, a, y, 3), a* a* a, 1e-6),
+    HELPER(vec_powx(n, a, y, 3), a * a * a, 1e-6),
     HELPER(vec_exp(n, a, y), std::exp(a), 1e-6),
     HELPER(vec_scale_shift(n, a, y, 3, 5), std::fma(a, 3.0f, 5.0f)),
     HELPER(vec_axpy(n, a, y, 3), std::fma(a, 3.0f, y)),
@@ -48,6 +48,7 @@ const struct {
     HELPER(vec_prelu_axpby(false, 0, 1, n, 1, a, 0, b, 0, y, 2, 1), 2 * (a > 0 ? a : b * a) + y),
     HELPER(vec_copy(n, a, y), a),
 #undef HELPER
+    // clang-format on
 };
 
 TEST(Vec, VectorsAndTailsFollowTheFormula) {
