@@ -36,7 +36,9 @@ std::string CachedAlgorithms(const cv_model_net_option_t& option, const std::str
 
 std::unique_ptr<engine::NetModel> LoadModel(ByteView description, ByteView values, const cv_model_net_option_t& option,
                                             const std::string& key) {
-  caffe::NetParameter network, weights;
+  google::protobuf::Arena arena;  // on the heap, a parse that runs out of memory loses what it was adding
+  auto& network = *google::protobuf::Arena::CreateMessage<caffe::NetParameter>(&arena);
+  auto& weights = *google::protobuf::Arena::CreateMessage<caffe::NetParameter>(&arena);
   if (!Parse(description, &network)) return nullptr;
   const bool is_image = IsWeightImage(values);
   if (is_image)

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/allocations.h"
 #include "network/vrkwrapper/engine_test.h"
 #include "sdk_model/layer_package.h"
 #include "sdk_model/weight_image.h"
@@ -203,6 +204,31 @@ TEST(CaffeModelVRK, AsksTheCallerForAlgorithmsAndHandsThemBack) {
     EXPECT_TRUE(PackageOf(network).Load(option));
     EXPECT_EQ(cache.stored, "M_Vostrel_detect\7\11\0\20"s + algorithm) << size;
   }
+}
+
+TEST(CaffeModelVRK, LosesNothingWhereverMemoryRunsOut) {
+  const auto loader = Open(PackageOf(Slopes()).Pack());
+  const auto load_and_run = [&] {
+    try {
+      const auto net = Load<CaffeModel>(*loader, "detect");
+      float values[6] = {0, 0, 0, 0, 0, -1};
+      std::vector<ShadowBlob> inputs = {{values, 2, 3, 1, 1}};
+      return net && Values(net->Run(inputs, false).at(0)).back() == -3;
+    } catch (const std::exception&) {
+      return false;
+    }
+  };
+  ASSERT_TRUE(load_and_run());
+  const long living = allocations.living;
+  allocations.fails_once = true;
+  for (long succeeding = 0, left = -1; left < 0; ++succeeding) {
+    allocations.left = succeeding;
+    const bool ran = load_and_run();
+    left = allocations.left.exchange(-1);
+    EXPECT_TRUE(ran || left < 0);
+    ASSERT_EQ(allocations.living, living) << succeeding;
+  }
+  allocations.fails_once = false;
 }
 
 const std::string kImageHead = "KVWI" + Words({1, 1});

@@ -97,18 +97,18 @@ struct Fuzz : testing::Test {
       if (const std::string text = AnyNetwork(chance); TestNet().Load(text, WeightsFor(text), Form::kText)) return text;
   }
 
-  static constexpr int kRounds = 1500;
+  static constexpr int kRounds = 500;
   Chance chance;
   int runs = 0;
 };
 
 TEST_F(Fuzz, Graphs) {
-  for (int round = 0; round < kRounds; ++round) {
+  for (int round = 0; round < 4 * kRounds; ++round) {
     const std::string text = AnyNetwork(chance);
     SCOPED_TRACE(text);
     Try([&](NetModel& model) { return InitFromText(model, text, WeightsFor(text)); });
   }
-  EXPECT_GT(runs, kRounds / 10);
+  EXPECT_GT(runs, kRounds / 2);
 }
 
 TEST_F(Fuzz, TextsAndWeightStreams) {
