@@ -23,13 +23,9 @@ bool NetModelImpl::Initialise(Build build, LoadWeights load_weights) {
   state_ = State::kIncomplete;
   if (!build()) return false;
   ApplyInputShapes();
-  std::vector<TensorDesc> declared;
-  for (const BlobDesc* input : inputs) declared.push_back(*input);
   SetupLayers();
   if (!load_weights()) return false;
   PrepareLayers();
-  // A layer in place may have given an input another shape, and nets start from these records.
-  for (size_t i = 0; i < inputs.size(); ++i) inputs[i]->copyShapeFrom(declared[i]);
   Finalize();
   state_ = State::kInitialised;
   return true;

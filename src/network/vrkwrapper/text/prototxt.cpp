@@ -1,9 +1,6 @@
 #include "network/vrkwrapper/text/prototxt.h"
 
-#include <locale.h>
-
 #include <cstdlib>
-#include <new>
 #include <type_traits>
 
 #include "base/parse.h"
@@ -11,25 +8,8 @@
 namespace qmt::vrkwrapper {
 namespace {
 
-// While it lives, this thread reads numbers with a decimal point, whatever locale the application has chosen.
-class InCLocale {
- public:
-  InCLocale() : c_(newlocale(LC_ALL_MASK, "C", nullptr)) {
-    if (!c_) throw std::bad_alloc();
-    before_ = uselocale(c_);
-  }
-  ~InCLocale() {
-    uselocale(before_);
-    freelocale(c_);
-  }
-
- private:
-  locale_t c_, before_;
-};
-
 template <class Number>
 Number LeadingNumber(const char* text, char** end) {
-  const InCLocale locale;
   if constexpr (std::is_same_v<Number, float>) return base::ReadFloat(text, end);
   if constexpr (std::is_same_v<Number, double>) return base::ReadDouble(text, end);
   return static_cast<Number>(std::is_signed_v<Number> ? std::strtoll(text, end, 10) : std::strtoull(text, end, 10));
