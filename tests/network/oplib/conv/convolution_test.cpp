@@ -282,7 +282,8 @@ TEST(Convolution, SizesInBytes) {
 }
 
 TEST(Convolution, SizesThatNobodyCanHaveDoNotWrap) {
-  const Descriptors conv({.c = kMaxExtent, .outputs = kMaxExtent, .image = kMaxExtent, .kernel = 3});
+  constexpr int kLargest = std::numeric_limits<int32_t>::max();
+  const Descriptors conv({.c = kLargest, .outputs = kLargest, .image = kLargest, .kernel = 3});
   for (uint32_t id : kIds) EXPECT_GE(conv.WorkspaceSize(kMaxThreads, id), int64_t{kSizeLimit}) << id;
 }
 
