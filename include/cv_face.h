@@ -18,7 +18,8 @@
  * For a camera, see cv_face_create_tracker. Link with the CMake target cvface::cvface, or with libcvface.so alone.
  *
  * Functions may be called from any thread. A handle serves one call at a time. What a function gets is only read and
- * not needed after the call, unless its comment says otherwise.
+ * not needed after the call, unless its comment says otherwise. Destroy all handles before a dlclose of the library:
+ * the second thread of a tracker runs its code.
  */
 #ifndef CV_FACE_H_
 #define CV_FACE_H_
@@ -84,7 +85,8 @@ typedef enum cv_pixel_format CV_FACE_ENUM {
 typedef enum cv_device_t CV_FACE_ENUM { CV_DEVICE_CPU = 0, CV_DEVICE_CUDA = 1, CV_DEVICE_OCL = 2 } cv_device_t;
 
 /* How far the picture must be turned clockwise on the screen until faces stand upright. These are BITS, not degrees:
- * pass 1 << (degrees / 90). With the number 0 or 90 in their place cv_face_detect silently misses upright faces. */
+ * pass 1 << (degrees / 90). With the number 0 or 90 in their place cv_face_detect silently misses upright faces or
+ * places their landmarks wrongly; cv_face_track answers CV_E_INVALID_ARGUMENT. */
 typedef enum cv_orientation CV_FACE_ENUM {
   CV_ORIENTATION_0 = 1,
   CV_ORIENTATION_90 = 2,
@@ -112,7 +114,8 @@ typedef struct cv_image_t {
 /* ---- Faces ------------------------------------------------------------------------------------------------------ */
 
 /* Of a face: right and bottom are the last column and row that belong to it. It can reach outside the picture, as
- * landmarks can, so clip it before you use it as an index. */
+ * landmarks can, so clip it before you use it as an index. With 21 landmarks it is about a quarter wider and higher
+ * than with 106. */
 typedef struct cv_rect_t {
   int32_t left, top, right, bottom; /* pixels */
 } cv_rect_t;
@@ -186,7 +189,7 @@ typedef struct cv_face_landmarks_t {
  *   185-203, 204-216  upper lip: outer edge, inner edge    217-229, 230-244   lower lip: inner edge, outer edge;
  *                     each left to right
  *   245-263, 265-283  rings where irises rest          264, 284           their centres
- * The rings do not follow the gaze; kv_iris_process does. */
+ * The rings run clockwise from the right. They do not follow the gaze; kv_iris_process does. */
 #define CV_FACE_MAX_EXTENDED_POINTS 512
 
 /* A face as the detector and the tracker report it. The library allocates arrays of these records, and the release
@@ -262,8 +265,9 @@ CV_FACE_API cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv
 CV_FACE_API void cv_face_release_detector_result(cv_face_result_t* faces, int count); /* null is ignored */
 
 /* The score from which on a face is reported. Setting takes values above 0, but one below the package's own threshold
- * changes nothing. A moon or a lamp passes for a face now and then: asking for a landmarks.point_score above 0.5 sorts
- * out 19 of 20 such finds, and 6 % of the real faces, mostly full profiles. */
+ * changes nothing. A STRICT flag holds beside this value, and getting does not show it.
+ * A moon or a lamp passes for a face now and then: asking for a landmarks.point_score above 0.5 sorts out 19 of 20 such
+ * finds, and 6 % of the real faces, mostly full profiles. */
 CV_FACE_API cv_result_t cv_face_detect_get_threshold(cv_handle_t handle, float* threshold);
 CV_FACE_API cv_result_t cv_face_detect_set_threshold(cv_handle_t handle, float threshold);
 
@@ -296,7 +300,7 @@ enum {
   CV_FACE_TRACK_DEADLINE = 0x100000,   /* with two threads: another way to catch up with new faces */
   CV_FACE_TRACK_FAST = 0x1000000,      /* for faces above 80 pixels in a frame of 1280 x 720; no dense points */
   CV_FACE_TRACK_FAST_SEARCH = 0x2000000, /* the same with every kind of landmarks */
-  CV_FACE_TRACK_STRICT_1 = 0x10000000, /* only with two threads: as CV_FACE_DETECT_STRICT_1 to 3 */
+  CV_FACE_TRACK_STRICT_1 = 0x10000000, /* as CV_FACE_DETECT_STRICT_1 to 3; creation fails without TWO_THREADS */
   CV_FACE_TRACK_STRICT_2 = 0x20000000,
   CV_FACE_TRACK_STRICT_3 = 0x40000000
 };
@@ -321,7 +325,7 @@ CV_FACE_API void cv_face_reset_tracker(cv_handle_t handle);
 
 /* Settings, for between two frames. The value in force is written to *val unless that is null.
  * The limit: new faces are looked for while fewer are followed. 0: cv_face_track reports none; negative: no limit,
- * as at the start.
+ * as at the start, which *val gives as INT32_MAX.
  * The interval: frames from one search for new faces to the next, 20 when below 1.
  * For one face, a limit of 1 with an interval of 1 searches every frame while none is followed, and never otherwise. */
 CV_FACE_API cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val);
@@ -427,7 +431,8 @@ CV_FACE_API void cv_face_destroy_segment(cv_handle_t handle); /* null is ignored
 
 /* One record for each of the faces (at least 1) that the detector or the tracker has found in the image. Every face
  * needs its `landmarks.extra` with 106 or 282 points; RGB888 and RGBA8888 images need packed rows. The array belongs to
- * the caller until cv_face_segment_release, which takes the same count; after a failure there is none. */
+ * the caller until cv_face_segment_release, which takes the same count; after a failure there is none. A handle that
+ * is null or of another kind is CV_E_INVALID_ARGUMENT here. */
 CV_FACE_API cv_result_t cv_face_segment_process(cv_handle_t handle, const cv_image_t* image,
                                                 const cv_face_result_t* faces, int face_count,
                                                 cv_face_segment_t** segments);
