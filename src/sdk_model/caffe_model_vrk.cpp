@@ -3,8 +3,10 @@
 #include <google/protobuf/io/coded_stream.h>
 
 #include <algorithm>
+#include <new>
 
 #include "base/numeric.h"
+#include "network/kernels/limits.h"
 #include "network/vrkwrapper/errors.h"
 #include "network/vrkwrapper/messages.h"
 #include "sdk_model/package.h"
@@ -34,6 +36,11 @@ std::string CachedAlgorithms(const cv_model_net_option_t& option, const std::str
   return size > 0 && size <= kAlgorithmTextCapacity ? text.substr(0, size) : "";
 }
 
+// A block within the engine's limit was refused by the system. A larger one is the fault of the package or the input.
+void ThrowIfOutOfMemory(uint64_t missing_bytes) {
+  if (missing_bytes > 0 && missing_bytes <= kernels::kMaxBlockBytes) throw std::bad_alloc();
+}
+
 std::unique_ptr<engine::NetModel> LoadModel(ByteView description, ByteView values, const cv_model_net_option_t& option,
                                             const std::string& key) {
   google::protobuf::Arena arena;  // on the heap, a parse that runs out of memory loses what it was adding
@@ -51,7 +58,12 @@ std::unique_ptr<engine::NetModel> LoadModel(ByteView description, ByteView value
       .element_type = option.element_type, .thread_count = base::Saturate<int32_t>(option.thread_count)});
   if (option.conv_algorithm_mode) model->SetConvAlgorithmMode(option.conv_algorithm_mode);
   model->SetAlgorithmString(CachedAlgorithms(option, key));
-  return model->InitFromCaffe(network, is_image ? network : weights) ? std::move(model) : nullptr;
+  try {
+    return model->InitFromCaffe(network, is_image ? network : weights) ? std::move(model) : nullptr;
+  } catch (const engine::insufficient_memory& error) {
+    ThrowIfOutOfMemory(error.bytes());
+    return nullptr;
+  }
 }
 
 bool Reshape(engine::Net& net, std::span<const ShadowBlob::shape_t> shapes) {
@@ -63,7 +75,9 @@ bool Reshape(engine::Net& net, std::span<const ShadowBlob::shape_t> shapes) {
   } catch (const engine::check_error&) {
     return false;
   }
-  return net.reshape();
+  if (net.reshape()) return true;
+  ThrowIfOutOfMemory(net.missingBytes());
+  return false;
 }
 
 sdk_cv::ElementType ElementTypeOf(const engine::Tensor& tensor) {

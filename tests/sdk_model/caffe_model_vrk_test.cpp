@@ -231,6 +231,17 @@ TEST(CaffeModelVRK, LosesNothingWhereverMemoryRunsOut) {
   allocations.fails_once = false;
 }
 
+TEST(CaffeModelVRK, TellsALackOfMemoryFromABadPackage) {
+  constexpr int kChannels = 1 << 20;
+  caffe::NetParameter network;
+  AddInput(network, "x", {1, kChannels});
+  AddLayer(network, "ReLU", "y", {"x"});
+  const auto loader = Open(PackageOf(network).Pack());
+  allocations.limit = kChannels;
+  EXPECT_THROW(Load<CaffeModel>(*loader, "detect"), std::bad_alloc);
+  allocations.limit = SIZE_MAX;
+}
+
 const std::string kImageHead = "KVWI" + Words({1, 1});
 
 TEST(WeightImage, GivesTheLayersTheirValues) {

@@ -88,6 +88,7 @@ void Net::PlanBlobs() {
 bool Net::reshape() {
   if (state_ < State::kBuilt) return false;
   state_ = State::kBuilt;
+  missing_bytes_ = 0;
   try {
     workspace_memory_->Release();
     ReleaseBlobs();
@@ -97,7 +98,8 @@ bool Net::reshape() {
     for (const auto& subnet : subnets_) workspace = std::max(workspace, subnet->ComputeWorkspaceSizes());
     GrowWorkspace(workspace);
     for (const auto& subnet : subnets_) subnet->CreateExecutors();
-  } catch (const insufficient_memory&) {
+  } catch (const insufficient_memory& error) {
+    missing_bytes_ = error.bytes();
     ReleaseBlobs();
     for (const auto& memory : blob_memories_) memory->ForgetRequests();  // or smaller shapes would fail like these
     return false;

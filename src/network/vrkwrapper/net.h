@@ -35,6 +35,8 @@ class Net {
   // After init, and whenever an input has another shape. All contents are lost. False when a layer refuses the shapes
   // or memory runs out.
   bool reshape();
+  // The block that the last reshape could not have, or 0.
+  uint64_t missingBytes() const { return missing_bytes_; }
 
   // Both throw check_error when a layer fails, or when the last reshape did.
   void forward();
@@ -76,6 +78,7 @@ class Net {
   std::vector<NamedTensor*> input_tensors_, output_tensors_;
   std::vector<std::unique_ptr<SubNet>> subnets_;  // one or two
   bool second_is_shaped_ = false;                 // for the present proposals
+  uint64_t missing_bytes_ = 0;
 };
 
 using NetImpl = Net;
