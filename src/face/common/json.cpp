@@ -43,8 +43,11 @@ class Builder {
   }
   bool start_object(size_t) { return Open(JsonValue::Object()); }
   bool start_array(size_t) { return Open(JsonValue::List()); }
-  bool end_object() { return open_.pop_back(), true; }
-  bool end_array() { return open_.pop_back(), true; }
+  bool end_object() {
+    open_.pop_back();
+    return true;
+  }
+  bool end_array() { return end_object(); }
   bool parse_error(size_t, const std::string&, const nlohmann::detail::exception& failure) {
     const std::string_view text = failure.what();  // "[its kind] parse error at line 1, column 2: ..."
     if (error) *error = text.substr(text.find("] ") + 2);
