@@ -1,4 +1,5 @@
-# cmake --install build/PRESET --strip --prefix FOLDER: all that an application needs. The model packages add themselves.
+# cmake --install build/PRESET --strip --prefix FOLDER: all that an application needs.
+# The model packages add themselves.
 include(CMakePackageConfigHelpers)
 install(TARGETS cvface EXPORT cvface LIBRARY DESTINATION lib INCLUDES DESTINATION include)
 install(FILES include/cv_face.h DESTINATION include)
