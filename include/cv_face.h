@@ -18,8 +18,9 @@
  * For a camera, see cv_face_create_tracker. Link with the CMake target cvface::cvface, or with libcvface.so alone.
  *
  * Functions may be called from any thread. A handle serves one call at a time. What a function gets is only read and
- * not needed after the call, unless its comment says otherwise. Destroy all handles before a dlclose of the library:
- * the second thread of a tracker runs its code.
+ * not needed after the call, unless its comment says otherwise. Once loaded, the library stays: dlclose does no harm,
+ * but gives nothing back. Only its destroy function frees a handle and ends the second thread of a tracker; call that
+ * before exit, which takes away what the thread works with.
  */
 #ifndef CV_FACE_H_
 #define CV_FACE_H_

@@ -32,7 +32,7 @@ class Installed(unittest.TestCase):
         cls.library, cls.models = cls.prefix / "lib/libcvface.so", cls.prefix / "share/cvface"
         toolchain = [] if NATIVE else ["--toolchain", PROJECT / "cmake/aarch64.cmake"]
         output("cmake", "-G", "Ninja", "-S", shutil.copytree(PROJECT / "examples/camera", folder / "source"),
-               "-B", folder / "build", f"-DCMAKE_PREFIX_PATH={cls.prefix}", *toolchain,
+               "-B", folder / "build", f"-Dcvface_DIR={cls.prefix}/lib/cmake/cvface", *toolchain,
                "-DCMAKE_C_FLAGS=-std=c99 -pedantic -Wall -Wextra -Werror")
         output("cmake", "--build", folder / "build")
         cls.camera = [*RUNNER, folder / "build/camera"]
@@ -41,6 +41,15 @@ class Installed(unittest.TestCase):
         needed = re.findall(r"\(NEEDED\).*\[(.+?)\.so", output("llvm-readelf-19", "--dynamic", self.library))
         self.assertIn("libc", needed)
         self.assertLessEqual(set(needed), {"libc", "libm", "libz", "ld-linux-aarch64"})
+
+    def test_takes_from_zlib_only_what_android_8_has(self):
+        imports = output("llvm-nm-19", "--dynamic", "--undefined-only", self.library)
+        self.assertRegex(imports, r"\buncompress\b")
+        for name, version in re.findall(r"(\w+)@ZLIB_([\d.]+)", imports):
+            self.assertLess([int(number) for number in version.split(".")], [1, 2, 9], name)
+
+    def test_is_never_unloaded(self):
+        self.assertRegex(output("llvm-readelf-19", "--dynamic", self.library), r"\(FLAGS_1\).*NODELETE")
 
     def test_segments_suit_pages_of_16_kb(self):
         alignments = re.findall(r"^ +LOAD .* (0x\w+)$", output("llvm-readelf-19", "--segments", self.library), re.M)

@@ -63,7 +63,10 @@ struct Sections {
 
 constexpr size_t kAfterCrc = offsetof(Header, reserved0);
 
-uint32_t Crc(const uint8_t* bytes, uint64_t size) { return crc32_z(0, bytes + kAfterCrc, size - kAfterCrc); }
+// No container is read beyond 2^31 bytes, so the length fits. Android 8 has no crc32_z.
+uint32_t Crc(const uint8_t* bytes, uint64_t size) {
+  return crc32(0, bytes + kAfterCrc, static_cast<uInt>(size - kAfterCrc));
+}
 
 // A broken rule of the format; does not leave this file.
 struct Damage {
