@@ -12,6 +12,12 @@ extern "C" int __android_log_write(int priority, const char* tag, const char* te
 namespace base {
 namespace {
 
+#ifdef __ANDROID__
+constexpr bool kLogIsStandardError = false;
+#else
+constexpr bool kLogIsStandardError = true;
+#endif
+
 AndroidLogListener& Listener() {
   static auto* listener = new AndroidLogListener;  // outlives every static destructor that logs
   return *listener;
@@ -37,6 +43,16 @@ void AndroidLogPrint(int priority, const char* tag, const char* format, ...) {
   std::vsnprintf(text, sizeof text, format, values);
   va_end(values);
   AndroidLog(priority, tag, text);
+}
+
+void PrintModelFailure(const char* format, ...) {
+  char text[1024];
+  va_list values;
+  va_start(values, format);
+  std::vsnprintf(text, sizeof text, format, values);
+  va_end(values);
+  std::fprintf(stderr, "%s\n", text);
+  if (Listener() || !kLogIsStandardError) AndroidLog(kAndroidError, kLogTag, text);
 }
 
 }  // namespace base

@@ -5,8 +5,6 @@
 
 namespace base {
 
-inline constexpr char kLogTag[] = "imagefw_android";
-
 // Lines below the minimum are dropped: 3 from load on, 0 while everything is logged.
 void SetApiLogEverything(bool everything);
 

@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "base/android_log.h"
-#include "base/api_log.h"
 
 namespace base {
 

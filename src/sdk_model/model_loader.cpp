@@ -6,6 +6,7 @@
 #include <new>
 #include <streambuf>
 
+#include "base/android_log.h"
 #include "sdk_model/caffe_model_hardcode.h"
 #include "sdk_model/caffe_model_vrk.h"
 #include "sdk_model/caffe_model_vrk3.h"
@@ -21,7 +22,7 @@ constexpr int kNoMemory = -3, kBadPackage = -8;
 template <class Open>
 int Load(Open open) {
   const auto fail = [](const char* reason, int code) {
-    std::fprintf(stderr, "[sdk_common] load package failed: %s\n", reason);
+    base::PrintModelFailure("[sdk_common] load package failed: %s", reason);
     return code;
   };
   try {

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/android_log.h"
 #include "base/numeric.h"
 
 namespace protector {
@@ -201,7 +202,7 @@ std::map<std::string, ByteView, std::less<>> ReadTar(ByteView tar) {
 void LogFailure(const char* what, std::string name) {
   std::ranges::replace_if(
       name, [](unsigned char c) { return c < ' '; }, '?');
-  std::fprintf(stderr, "[sdk_common] %s failed:%s\n", what, name.c_str());
+  base::PrintModelFailure("[sdk_common] %s failed:%s", what, name.c_str());
 }
 
 TarModelResource::TarModelResource(Bytes package) : tar_(std::move(package)) {

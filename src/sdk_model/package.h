@@ -30,7 +30,7 @@ class PackageError : public std::exception {
   const char* reason_;
 };
 
-// "[sdk_common] WHAT failed:NAME" on standard error. It stays one line whatever the name holds.
+// Prints "[sdk_common] WHAT failed:NAME". It stays one line whatever the name holds.
 void LogFailure(const char* what, std::string name);
 
 // An opened package. Its constructor throws PackageError.

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "base/allocations.h"
+#include "base/logged.h"
 #include "sdk_model/packages.h"
 
 using protector::WriteTar;
@@ -96,6 +97,7 @@ TEST(ModelLoader, MakesNetworksOfTheConfiguredKind) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[sdk_common] load model failed:bad\n[sdk_common] load model failed:worse\n"
             "[sdk_common] load model failed:net\n");
+  EXPECT_EQ(LoggedBy([&] { loader->LoadByName("bad"); }), "[sdk_common] load model failed:bad");
 }
 
 TEST(ModelLoader, RefusesWhatIsMissing) {
@@ -109,6 +111,8 @@ TEST(ModelLoader, RefusesWhatIsMissing) {
     EXPECT_EQ(cv_common_load_model(path, &loader), -8) << path;
     EXPECT_FALSE(loader);
   }
+  EXPECT_EQ(LoggedBy([&] { cv_common_load_model("no/such/file", &loader); }),
+            "[sdk_common] load package failed: it cannot be opened");
   cv_common_unload_model(nullptr);
   cv_common_model_get_name(nullptr, nullptr);
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
+#include "base/android_log.h"
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
@@ -16,7 +16,7 @@ using imgbase::CropTransformPair;
 bool AlignmentLandmarkBase::LoadNetwork(protector::ModelLoader& package, const char* name) {
   network_ = kvsdk::LoadNetwork(package, name);
   if (!network_) {
-    std::fputs("load net failed\n", stderr);
+    base::PrintModelFailure("load net failed");
     return false;
   }
   shape_ = network_->GetInputDimension(0);

@@ -1,7 +1,6 @@
 #include "network/compiled_nets/manager.h"
 
-#include <cstdio>
-
+#include "base/android_log.h"
 #include "network/compiled_nets/context.h"
 
 extern "C" const uint8_t cvface_M_Attribute_AG_KRQ_1_1_0_attribute_begin[],
@@ -52,12 +51,12 @@ bool VRKNetManager::registerNet(const std::string& name, Init init, Deinit deini
 bool VRKNetManager::init(const std::string& name, VRKNet* net) {
   const std::scoped_lock lock(mutex_);
   if (liveNets_.contains(net)) {
-    std::fputs("net already initialized.\n", stderr);
+    base::PrintModelFailure("net already initialized.");
     return false;
   }
   const auto network = pMap_.find(name);
   if (network == pMap_.end()) {
-    std::fprintf(stderr, "init %s: return false. because i == pMap_.end()\n", name.c_str());
+    base::PrintModelFailure("init %s: return false. because i == pMap_.end()", name.c_str());
     return false;
   }
   // The record is made first: nothing can fail once there is a context to lose.
@@ -75,7 +74,7 @@ bool VRKNetManager::deinit(VRKNet* net) {
   const std::scoped_lock lock(mutex_);
   const auto live = liveNets_.find(net);
   if (live == liveNets_.end()) {
-    std::fputs("net not initialized.\n", stderr);
+    base::PrintModelFailure("net not initialized.");
     return false;
   }
   live->second.deinit(net);

@@ -1,8 +1,8 @@
 #include "network/compiled_nets/network.h"
 
-#include <cstdio>
 #include <cstring>
 
+#include "base/android_log.h"
 #include "base/half.h"
 #include "network/oplib/matrix.h"
 
@@ -61,7 +61,7 @@ bool PackRows(ReadyLayer& layer) {
 
 base::FreePtr<float> AlignedAlloc64(uint64_t bytes) {
   void* block = nullptr;
-  if (!base::AlignedMalloc64(&block, bytes)) std::fputs("NOT-Enough memory.\n", stderr);
+  if (!base::AlignedMalloc64(&block, bytes)) base::PrintModelFailure("NOT-Enough memory.");
   if (block) std::memset(block, 0, bytes);
   return base::FreePtr<float>(static_cast<float*>(block));
 }
@@ -91,7 +91,7 @@ std::shared_ptr<const ReadyNetwork> CompiledNetwork::setupConvDescs() const {
     count += described.weight_desc.count + described.bias_desc.count;
   }
   if (count * sizeof(uint16_t) != static_cast<uint64_t>(end_ - begin_)) {
-    std::fprintf(stderr, "%s: no constants in this build\n", name_);
+    base::PrintModelFailure("%s: no constants in this build", name_);
     return nullptr;
   }
   const auto* halves = reinterpret_cast<const uint16_t*>(begin_);

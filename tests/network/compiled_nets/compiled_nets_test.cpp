@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/allocations.h"
+#include "base/logged.h"
 #include "network/compiled_nets/test_constants.h"
 
 namespace qmt::compiled {
@@ -202,6 +203,8 @@ TEST(VRKNetManager, RefusesWithALine) {
             "init other: return false. because i == pMap_.end()\n"
             "net not initialized.\n"
             "ResNet_50_2_2_0_net_001: no constants in this build\n");
+  EXPECT_EQ(LoggedBy([&] { manager.init("ResNet_50_2_2_0_net_001", &net); }),
+            "ResNet_50_2_2_0_net_001: no constants in this build");
 
   manager.registerNet("small", nullptr,
                       [](VRKNet*) { ADD_FAILURE() << "a handle keeps the deinit that it began with"; });
