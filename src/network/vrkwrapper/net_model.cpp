@@ -1,5 +1,6 @@
 #include "network/vrkwrapper/net_model.h"
 
+#include "network/oplib/status.h"
 #include "network/vrkwrapper/errors.h"
 #include "network/vrkwrapper/registry.h"
 
@@ -7,6 +8,15 @@ namespace qmt::vrkwrapper {
 namespace {
 
 constexpr char kUnit[] = "vrkwrapper_m/src/vrkwrapper/netmodel";
+
+// A layer may name more tops than its type shapes and writes. Their reader would get what the run before has left.
+void RequireShapedBottoms(const LayerParameter& layer) {
+  for (const BlobDesc* bottom : layer.bottoms()) {
+    if (bottom->ndims > 0) continue;
+    LogError(kModelUnit, "Bottom blob %s of layer %s has no shape.", bottom->name.c_str(), layer.name().c_str());
+    Fail(oplib::kInvalidArguments, kModelUnit);
+  }
+}
 
 }  // namespace
 
@@ -60,7 +70,10 @@ void NetModelImpl::ApplyInputShapes() {
 void NetModelImpl::SetupLayers() {
   std::vector<TensorDesc> declared;
   for (const BlobDesc* input : inputs) declared.push_back(*input);
-  for (const auto& layer : layers) layer->Setup();
+  for (const auto& layer : layers) {
+    RequireShapedBottoms(*layer);
+    layer->Setup();
+  }
   for (size_t i = 0; i < inputs.size(); ++i) inputs[i]->copyShapeFrom(declared[i]);
 }
 

@@ -140,6 +140,19 @@ TEST(Net, RunsOnlyAfterAReshapeThatSucceeded) {
   EXPECT_THAT(chain.Values("c"), ElementsAre(22, 24, 26));
 }
 
+// Abs neither shapes nor writes its second top. The reader would get what the last layer left in the run before.
+TEST(Net, ABottomWithoutAShapeIsRefused) {
+  const std::string text = Input("x", {1, 2, 1, 1}) + R"(
+      layer { type: Abs name: first bottom: x top: first top: late }
+      layer { type: Abs name: reader bottom: late top: out }
+      layer { type: Scales name: writer bottom: x top: late })";
+  for (const Form form : {Form::kText, Form::kMessage}) {
+    const EngineLog log;
+    EXPECT_FALSE(TestNet().Load(text, {}, form));
+    EXPECT_THAT(log.text(), HasSubstr("Bottom blob late of layer reader has no shape."));
+  }
+}
+
 // Two anchors of 16 pixels side by side, whose scores are x. Each proposal takes the maximum of its cells of `map`,
 // and the output is ten times that. The second SubNet reads the map through a view, after the first has ended with two
 // layers that want memory.
