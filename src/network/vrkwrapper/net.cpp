@@ -30,11 +30,6 @@ std::vector<Group> SplitAtProposals(const NetModelImpl& model) {
   return groups;
 }
 
-void EmptyTops(const SubNet& subnet) {
-  for (const auto& layer : subnet.layers())
-    for (Tensor* top : layer->outs()) top->reshape4D(top->dims[0], top->dims[1], top->dims[2], 0);
-}
-
 void CheckTopsFit(const SubNet& subnet) {
   for (const auto& layer : subnet.layers())
     for (const Tensor* top : layer->outs())
@@ -59,6 +54,7 @@ bool Net::BuildSubNets() {
   std::vector<std::unique_ptr<SubNet>> subnets;
   for (const Group& group : SplitAtProposals(*model_))
     if (!subnets.emplace_back(model_->CreateSubNet(0))->CreateLayers(*model_, group, blobs)) return false;
+  if (subnets.size() == 2) subnets[1]->WatchProposalsOf(*subnets[0]);
 
   for (const auto& [name, tensor] : blobs) tensor->owner = this;
   tensor_map_ = std::move(blobs);
@@ -134,16 +130,12 @@ void Net::GrowWorkspace(uint64_t bytes) {
   for (const auto& subnet : subnets_) subnet->SetWorkspace(workspace_memory_->GetData());
 }
 
-// Shapes the second SubNet for the proposals that the first has made. False when there is nothing for it to run on.
+// Shapes the second SubNet for the proposals that the first has made. False when the net has no second one.
 bool Net::FollowProposals() {
   if (subnets_.size() < 2) return false;
-  SubNet &first = *subnets_[0], &second = *subnets_[1];
-  if (first.WatchedShapeChanged()) second_is_shaped_ = false;
-  if (first.WatchedIsEmpty()) {
-    EmptyTops(second);
-    return false;
-  }
-  if (!second_is_shaped_) {
+  SubNet& second = *subnets_[1];
+  if (second.WatchedShapeChanged()) second_is_shaped_ = false;
+  if (!second_is_shaped_) {  // stays so when a step throws
     second.Reshape();
     CheckTopsFit(second);
     GrowWorkspace(second.ComputeWorkspaceSizes());

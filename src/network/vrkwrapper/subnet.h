@@ -5,6 +5,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,13 @@ class SubNet {
   // layer of a type.
   bool CreateLayers(const NetModelImpl& model, const std::vector<const LayerParameter*>& group, BlobMap& blobs);
 
+  // Watches those tops of the other's proposal layers that layers of this one read. While all that a layer depends on
+  // are empty, it is idle: its tops are empty too, and it is neither shaped nor run.
+  void WatchProposalsOf(const SubNet& first);
+  // True when a watched top has other dims than the last Reshape left it with. Under a view in place that is after
+  // every run of its proposal layer.
+  bool WatchedShapeChanged() const;
+
   // The steps of a reshape, in their order.
   void Reshape();
   uint64_t ComputeWorkspaceSizes();  // the largest
@@ -35,25 +43,24 @@ class SubNet {
   // end is the last layer.
   void RunRange(const std::string& start, const std::string& end);
 
-  // The first top of the last proposal layer is watched. True once for each change of its shape.
-  bool WatchedShapeChanged();
-  bool WatchedIsEmpty() const { return watched_ && watched_->batch() == 0; }
-
   // The first of that name, or null.
   Layer* FindLayer(const std::string& name) const;
   const std::vector<std::unique_ptr<Layer>>& layers() const { return layers_; }
 
  private:
+  using Tensors = std::set<const Tensor*>;
+
   size_t PositionOf(const std::string& name) const;  // the number of layers when there is none
-  void RecreateExecutorAt(size_t position);
   void CreateExecutorAt(size_t position);
-  std::array<uint64_t, 4> WatchedDims() const;
+  void RunAt(size_t position);
 
   std::vector<std::unique_ptr<Layer>> layers_;
-  std::vector<std::unique_ptr<Executor>> executors_;  // one for each layer, null before the first reshape
-  const Tensor* watched_ = nullptr;
-  size_t watched_index_ = 0;
-  std::array<uint64_t, 4> saved_dims_ = {};
+  // One for each layer.
+  std::vector<std::unique_ptr<Executor>> executors_;  // null before the first reshape
+  std::vector<Tensors> sources_;                      // the watched tops that it depends on
+  std::vector<bool> idle_;                            // as the last Reshape has found
+
+  std::map<const Tensor*, std::array<uint64_t, 4>> watched_;  // with the dims that the last Reshape has left
 };
 
 }  // namespace qmt::vrkwrapper
