@@ -253,6 +253,13 @@ TEST(WeightImage, GivesTheLayersTheirValues) {
   EXPECT_THAT(Values(RunOn(*net, {-1, -1, -1}).at(0)), ElementsAre(-4, -5, -6));
 }
 
+TEST(WeightImage, AnEncodedBlobMayBeEmpty) {
+  caffe::NetParameter network = Slopes();
+  protector::ReadWeightImage(ToBytes(kImageHead + Words({1, 1, 0, 2, 0})), &network);
+  ASSERT_EQ(network.layer(0).blobs_size(), 1);
+  EXPECT_EQ(network.layer(0).blobs(0).data_size(), 0);
+}
+
 TEST(WeightImage, TellsHowItIsDamaged) {
   const std::pair<std::string, uint32_t> cases[] = {
       {"KVWI" + Words({2, 1, 0}), 0x89200000},

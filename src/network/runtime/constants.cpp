@@ -107,7 +107,7 @@ std::vector<float> ConstantReadFloats(BitReader& reader, uint32_t most) {
 
 void ConstantDecode(const uint32_t* words, uint32_t count, uint32_t elements, float* destination) {
   if (count == elements) {
-    std::memcpy(destination, words, uint64_t{4} * elements);
+    if (elements > 0) std::memcpy(destination, words, uint64_t{4} * elements);  // without any, both may be null
     return;
   }
   BitReader reader(ConstantUncompress(words, count, elements));
