@@ -15,7 +15,7 @@ struct AlignerOcclusion::Settings {
   using Field = JsonField<AlignerOcclusion>;
 
   static constexpr Field kFields[] = {
-      {"mean_pose", [](const Json& v, AlignerOcclusion& a) { return !v.IsNull() && ReadPoints(v, a.mean_pose_); }},
+      {"mean_pose", [](const Json& v, AlignerOcclusion& a) { return ReadMeanPose(v, a.mean_pose_); }},
       {"crop_ratio",
        [](const Json& v, AlignerOcclusion& a) {
          a.crop_ratio_ = static_cast<float>(v.Number());
@@ -47,19 +47,19 @@ struct AlignerOcclusion::Settings {
 
 AlignerOcclusion::AlignerOcclusion(protector::ModelLoader& loader, int top_layer_switch)
     : NetworkAligner("AlignerOcclusion"), top_layer_switch_(top_layer_switch) {
-  const auto require = [](bool holds) {
-    if (!holds) throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
-  };
-  require(ReadSettings<AlignerOcclusion>(loader, "param", Settings::kFields, *this));
-  require(ReadSettings<InputSettings>(loader, "param", kInputFields, input_));
-  require(align_from.empty() == align_to.empty());
+  Require(ReadSettings<AlignerOcclusion>(loader, "param", Settings::kFields, *this) &&
+              ReadSettings<InputSettings>(loader, "param", kInputFields, input_),
+          "the entry \"param\" can be read");
+  Require(align_from.empty() == align_to.empty(), "align_from.empty() == align_to.empty()");
   LoadAlignNetwork(loader);
-  require(input_.Serves(channels_, "input_channel==norm_mean.size()&&input_channel==norm_std.size()"));
+  if (!input_.Serves(channels_, "input_channel==norm_mean.size()&&input_channel==norm_std.size()"))
+    throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
   if (force_point_count > 0) points_count_ = force_point_count;
   total_count_ = points_count_;
   for (int box = HeadCount() + 1; has_roi && box < HeadCount() + 7; box += 2) {
     const auto region = network_->GetOutputDimension(box), points = network_->GetOutputDimension(box + 1);
-    require(region[1] == 5 && points[0] == region[0]);
+    Require(region[1] == 5, "roi_param_dim[1] == 5");
+    Require(points[0] == region[0], "roi_point_dim[0] == roi_param_dim[0]");
     total_count_ += points[1] / 2;
   }
 }

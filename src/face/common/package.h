@@ -9,6 +9,7 @@
 
 #include "cv_face.h"
 #include "face/common/json.h"
+#include "face/common/refusal.h"
 #include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"
 #include "sdk_model/model_loader.h"
@@ -52,10 +53,15 @@ inline bool ReadPoints(const Json& value, std::vector<imgbase::Point_<float>>& p
   points.resize(value.size());
   for (size_t i = 0; i < points.size(); ++i) {
     const Json item = value[i];
-    if (item.size() < 2) return false;
+    if (!Holds(item.size() >= 2, "point.size() >= 2")) return false;
     points[i] = {static_cast<float>(item[0].Number()), static_cast<float>(item[1].Number())};
   }
   return true;
+}
+
+// For a component that cannot do without the key "mean_pose".
+inline bool ReadMeanPose(const Json& value, std::vector<imgbase::Point_<float>>& points) {
+  return Holds(!value.IsNull(), R"(!json["mean_pose"].is_null())") && ReadPoints(value, points);
 }
 
 // For components that are set up by Init: -1 for a missing argument, -8 when the package does not serve.

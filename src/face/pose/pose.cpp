@@ -33,12 +33,13 @@ std::optional<float> FitOnto(const std::vector<imgbase::Point_<float>>& mean,
 
 bool Pose_106::Init(protector::ModelLoader& package) {
   model_ = kvsdk::LoadNetwork(package, "pose");
-  if (!model_ || model_->GetOutputDimension(0)[1] != 3) return false;
+  if (!model_ || !kvsdk::Holds(model_->GetOutputDimension(0)[1] == 3, "output_size[1] == 3")) return false;
   using Points = std::vector<imgbase::Point_<float>>;
-  static constexpr kvsdk::JsonField<Points> kFields[] = {
-      {"mean_pose", [](const kvsdk::Json& value, Points& pose) { return kvsdk::ReadPoints(value, pose); }}};
-  return kvsdk::ReadSettings<Points>(package, "mean_pose", kFields, mean_pose_) && mean_pose_.size() >= 2 &&
-         model_->GetInputDimension(0)[1] == static_cast<int>(2 * mean_pose_.size());
+  static constexpr kvsdk::JsonField<Points> kFields[] = {{"mean_pose", kvsdk::ReadMeanPose}};
+  if (!kvsdk::ReadSettings<Points>(package, "mean_pose", kFields, mean_pose_)) return false;
+  const int inputs = model_->GetInputDimension(0)[1];
+  return kvsdk::Holds(mean_pose_.size() >= 2, "mean_pose.size() >= 2") &&
+         kvsdk::Holds(inputs == static_cast<int>(2 * mean_pose_.size()), "input_size[1] == input_buf.size()");
 }
 
 cv_result_t Pose_106::GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) try {

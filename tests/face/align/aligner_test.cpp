@@ -131,9 +131,23 @@ TEST(AlignerOcclusion, EveryPixelFormatGivesTheSamePlanes) {
 
 TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   World world;
-  for (const char* more : {R"(,"interpolate":"cubic")", R"(,"align_from":"a")", R"(,"normalize":"static")",
-                           R"(,"normalize":"static","norm_mean":[1,2],"norm_std":[1,2])", R"(,"mean_pose":[[1]])"})
-    EXPECT_EQ(CodeOf([&] { AlignerOcclusion aligner(*world.Package(more), 0); }), -8) << more;
+  using testing::HasSubstr;
+  const struct {
+    const char *settings, *condition;
+  } packages[] = {
+      {R"(,"interpolate":"cubic")", R"(json["interpolate"].string_value()=="bilinear")"},
+      {R"(,"align_from":"a")", "align_from.empty() == align_to.empty()"},
+      {R"(,"normalize":"static")", R"(!json["norm_mean"].is_null())"},
+      {R"(,"normalize":"static","norm_mean":[1,2],"norm_std":[1,2])", "input_channel==norm_mean.size()"},
+      {R"(,"mean_pose":null)", R"(!json["mean_pose"].is_null())"},
+      {R"(,"mean_pose":[[1]])", "point.size() >= 2"},
+      {R"(,"has_roi":true)", "roi_param_dim[1] == 5"},
+  };
+  for (const auto& row : packages) {
+    const auto construct = [&] { AlignerOcclusion aligner(*world.Package(row.settings), 0); };
+    EXPECT_EQ(CodeOf(construct), -8) << row.settings;
+    EXPECT_THAT(LoggedBy(construct), HasSubstr(row.condition));
+  }
   EXPECT_EQ(CodeOf([&] { AlignerOcclusion aligner(*world.Package("", 2), 0); }), -8);
   EXPECT_EQ(CodeOf([&] { AlignerOcclusion aligner(*world.Package(R"(,"normalize":1)"), 0); }), 0);
 
@@ -148,7 +162,6 @@ TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   EXPECT_EQ(align(CV_PIX_FMT_NV21, 64, 0), -6);
   EXPECT_EQ(align(CV_PIX_FMT_BGR888, 100, 0), -1);
   EXPECT_EQ(align(CV_PIX_FMT_BGR888, 192, 45), -1);
-  using testing::HasSubstr;
   EXPECT_THAT(LoggedBy([&] { align(CV_PIX_FMT_NV21, 64, 0); }),
               HasSubstr("AlignerOcclusion only can process GRAY8, RGB888, RGBA8888, BGR888, BGRA8888 format image!"));
   EXPECT_THAT(LoggedBy([&] { align(CV_PIX_FMT_BGR888, 100, 0); }), HasSubstr("t >= bytes_per_pixel * _w"));

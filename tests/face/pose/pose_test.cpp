@@ -1,10 +1,11 @@
 #include "face/pose/pose.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 #include <numbers>
 
+#include "base/logged.h"
 #include "face/played_package.h"
 
 namespace {
@@ -46,8 +47,17 @@ TEST(Pose106, AddsTheTurnInThePicture) {
 
 TEST(Pose106, RefusesPackagesThatDoNotFit) {
   posesdk::PoseBase* estimator = nullptr;
-  for (const char* mean_pose : {"null", "[[0,0],[10,0]]", "[[0,0],[10,0],[5]]"})
-    EXPECT_EQ(cv_face_calcpose_cnn_create(Package(mean_pose, {}).get(), &estimator), -8) << mean_pose;
+  const struct {
+    const char *mean_pose, *condition;
+  } cases[] = {{"null", R"(!json["mean_pose"].is_null())"},
+               {"[[0,0],[10,0]]", "input_size[1] == input_buf.size()"},
+               {"[[0,0],[10,0],[5]]", "point.size() >= 2"}};
+  for (const auto& row : cases) {
+    int code = 0;
+    EXPECT_THAT(LoggedBy([&] { code = cv_face_calcpose_cnn_create(Package(row.mean_pose, {}).get(), &estimator); }),
+                testing::HasSubstr(row.condition));
+    EXPECT_EQ(code, -8) << row.mean_pose;
+  }
   ASSERT_EQ(cv_face_calcpose_cnn_create(Package("[[0,0],[10,0],[5,9]]", {}).get(), &estimator), 0);
   const cv_point2_t points[] = {{0, 0}, {10, 0}, {5, 9}};
   cv_pose_t pose{};
