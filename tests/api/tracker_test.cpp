@@ -103,18 +103,21 @@ TEST(Tracker, FollowsAFaceUntilItLeaves) {
 
 // Noise grows until the landmarks are only half as sure as they can be. The face outlasts that frame.
 TEST(Tracker, AWeakFrameEndsNoTrack) {
-  Tracker tracker(CV_FACE_TRACK_106_POINTS);
   const std::vector<Placed> faces = {{150, 100, 0.8f}};
-  std::vector<Face> found = tracker.Follow(faces);
-  ASSERT_EQ(found.size(), 1u);
-  const Face clear = found[0];
-  for (int noise = 92; found[0].point_score > clear.point_score / 2; noise += 4) {
-    found = tracker.Follow(faces, noise);
-    ASSERT_EQ(found.size(), 1u) << noise;
+  for (uint32_t flags : {CV_FACE_TRACK_21_POINTS, CV_FACE_TRACK_106_POINTS, CV_FACE_TRACK_DENSE_POINTS}) {
+    SCOPED_TRACE(flags);
+    Tracker tracker(flags);
+    std::vector<Face> found = tracker.Follow(faces);
+    ASSERT_EQ(found.size(), 1u);
+    const Face clear = found[0];
+    for (int noise = 92; found[0].point_score > clear.point_score / 2; noise += 4) {
+      found = tracker.Follow(faces, noise);
+      ASSERT_EQ(found.size(), 1u) << noise;
+    }
+    found = tracker.Follow(faces);
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].id, clear.id);
   }
-  found = tracker.Follow(faces);
-  ASSERT_EQ(found.size(), 1u);
-  EXPECT_EQ(found[0].id, clear.id);
 }
 
 TEST(Tracker, TwoFacesPassEachOther) {

@@ -52,14 +52,14 @@ def aligners(mesh, tables):
     landmarks_21 = [[mean([landmarks[i][row] for i in group]) for row in range(3)] for group in POINTS_21]
     mean_pose_21 = [mean([mean_pose[i] for i in group]) for group in POINTS_21]
     return {
-        # For the tracker. At the usual threshold one weak frame would end a track.
+        # The tracker's packages have low thresholds: at the usual one, a single weak frame would end a track.
         "aligner_106": aligner(landmarks[:106], mean_pose=mean_pose, align_threshold=0.1),
         # For photos, the crop is fitted to contour and upper brows alone. Fitted to all points, it would follow nose
         # and mouth off a turned head, and the network would draw a frontal face into it.
         "aligner_106_still": aligner(landmarks[:106], mean_pose=mean_pose[:43]),
-        "aligner_282": aligner(landmarks, mean_pose=mean_pose),
-        # Boxes around these points hold no contour and are smaller.
-        "aligner_21": aligner(landmarks_21, mean_pose=mean_pose_21, crop_ratio=0.45),
+        "aligner_282": aligner(landmarks, mean_pose=mean_pose, align_threshold=0.1),
+        # Boxes around these points hold no contour and are smaller. At 0.1, more tracks would outlive their faces.
+        "aligner_21": aligner(landmarks_21, mean_pose=mean_pose_21, crop_ratio=0.45, align_threshold=0.2),
     }
 
 
