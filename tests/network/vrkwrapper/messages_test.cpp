@@ -37,6 +37,14 @@ TEST(Messages, WriteBackWhatTheSchemaDeclares) {
       {"an undeclared field is dropped", Rewritten<LayerParameter>, {144, 9, 5}, {}},
       {"also in an inner message", Rewritten<NetParameter>, {162, 6, 3, 144, 9, 5}, {162, 6, 0}},
       {"a zero ends the message", Rewritten<NetParameter>, {10, 1, 'n', 0, 0, 7}, {10, 1, 'n'}},
+      {"the oldest layer inside an older one: its pooling method 3 is dropped, its empty text is kept",
+       Rewritten<NetParameter>,
+       {18, 9, 40, 39, 10, 5, 88, 3, 218, 3, 0},
+       {18, 7, 10, 3, 218, 3, 0, 40, 39}},
+      {"a solver has no packed list and no mode 2",
+       Rewritten<SolverParameter>,
+       {26, 2, 1, 2, 136, 1, 2},
+       {24, 1, 24, 2}},
   };
   for (const auto& [what, rewritten, read, written] : kCases) EXPECT_EQ(rewritten(read), written) << what;
 }
