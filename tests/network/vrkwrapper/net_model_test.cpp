@@ -102,6 +102,12 @@ TEST_F(Model, FindsTheInputsOfAText) {
   EXPECT_THAT(ShapeOf(*model.FindBlob("x")), ElementsAre(2, 10, 1, 1));
   EXPECT_THAT(ShapeOf(*model.FindBlob("fed")), ElementsAre(8, 1, 1, 3));
   EXPECT_EQ(model.FindBlob("shapeless"), nullptr);
+
+  NetModel by_dims({});
+  ASSERT_TRUE(InitFromText(by_dims, R"(input: x input_dim: 1 input_dim: 2 input_dim: 3 input_dim: 4
+      input: y input_dim: 5 input_dim: 6 input_dim: 7 input_dim: 8 layer { name: p type: Plain bottom: x top: z })"));
+  EXPECT_THAT(ShapeOf(*by_dims.FindBlob("x")), ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(ShapeOf(*by_dims.FindBlob("y")), ElementsAre(5, 6, 7, 8));
 }
 
 TEST_F(Model, SaysWhatIsWrongWithAMessage) {
