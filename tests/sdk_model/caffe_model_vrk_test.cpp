@@ -177,6 +177,22 @@ TEST(CaffeModelVRK, KeepsItsElementType) {
   EXPECT_EQ(*reinterpret_cast<const uint16_t*>(native.data.get()), 0x3C00);
 }
 
+TEST(CaffeModelVRK, TakesBytesAsTheCodesOfAnEightBitInput) {
+  // The code 128 + 2 v stands for the value v.
+  const caffe::NetParameter network = MessageOf(Input("x", {1, 2, 1, 2}) + R"(
+      layer { type: Flatten name: f bottom: x top: y quantize_param { type: bottom step: 0.5 zero_point: 128 }
+                                                     quantize_param { type: top step: 0.5 zero_point: 128 } })");
+  cv_model_net_option_t option = {};
+  option.element_type = oplib::kUint8;
+  const auto net = PackageOf(network).Load(option);
+  ASSERT_TRUE(net);
+  uint8_t codes[] = {130, 132, 0, 255};
+  std::vector<ShadowBlob> inputs = {{codes, 1, 2, 1, 2, sdk_cv::ELEMENT_TYPE_UINT8}};
+  EXPECT_THAT(Values(net->Run(inputs, false).at(0)), ElementsAre(1, 2, -64, 63.5));
+  inputs[0].layout = sdk_cv::NHWC;
+  EXPECT_THAT(Values(net->Run(inputs, false).at(0)), ElementsAre(1, -64, 2, 63.5));
+}
+
 TEST(CaffeModelVRK, AsksTheCallerForAlgorithmsAndHandsThemBack) {
   caffe::NetParameter network;
   AddInput(network, "x", {1, 1, 4, 4});
