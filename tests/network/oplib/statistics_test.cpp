@@ -5,7 +5,7 @@
 namespace oplib {
 namespace {
 
-using testing::ElementsAre;
+using testing::ElementsAre, testing::FloatNear;
 
 constexpr Shape kShape = {5, 3, 4, 2};
 
@@ -53,17 +53,23 @@ TEST_P(Statistics, SoftmaxSharesEachGroup) {
 }
 
 TEST_P(Statistics, OnlyTheShiftedSoftmaxTakesLargeValues) {
-  const auto run = [&](uint32_t algorithm, uint32_t mode, float first) {
-    Tensor values({1, 1, 2, 1}, {first, first - 200});
-    Workspace workspace(8);
+  // The shares of two values of one pixel: the largest, and in the next channel one less. All others lie 200 below.
+  const auto run = [&](uint32_t algorithm, uint32_t mode, float largest, size_t place) {
+    Tensor values({5, 1, 3, 1});
+    const size_t next = (place + 5) % values.size();
+    values.Fill([&](size_t i) { return largest - (i == place ? 0 : i == next ? 1 : 200); });
+    Workspace workspace(values.desc.byte_size);
     softmax_forward(context, algorithm, mode, &kOne, &values.desc, values.data(), &kZero, &values.desc, values.data(),
                     workspace.data());
-    return values.vector();
+    return std::array{values[place], values[next]};
   };
-  for (float first : {100, -300})
+  for (float largest : {100, -300})
     for (uint32_t mode : {kSoftmaxPerImage, kSoftmaxPerPixel})
-      EXPECT_THAT(run(kSoftmaxShifted, mode, first), ElementsAre(1, testing::FloatNear(0, 1e-30)));
-  EXPECT_THAT(run(kSoftmaxPlain, kSoftmaxPerPixel, 100), ElementsAre(0, 0));
+      for (size_t place = 0; place < 15; ++place)
+        EXPECT_THAT(run(kSoftmaxShifted, mode, largest, place),
+                    ElementsAre(FloatNear(0.7310586, 1e-6), FloatNear(0.2689414, 1e-6)))  // e and 1 over e + 1
+            << "mode " << mode << ", " << largest << " at " << place;
+  EXPECT_THAT(run(kSoftmaxPlain, kSoftmaxPerPixel, 100, 0), ElementsAre(0, 0));
 }
 
 TEST_P(Statistics, BNTakesStoredStatisticsOrThoseOfTheBatch) {

@@ -76,8 +76,8 @@ LayerCases NormalisationCases() {
        .in_place = true},
 
       {.type = "Softmax",
-       .bottoms = {{{1, 2, 1, 2}, {0, 100, ln3, 100}}},
-       .tops = {{{1, 2, 1, 2}, {0.25, 0.5, 0.75, 0.5}}},
+       .bottoms = {{{1, 2, 1, 2}, {0, -100, ln3, 100}}},
+       .tops = {{{1, 2, 1, 2}, {0.25, 0, 0.75, 1}}},
        .in_place = true},
       {.type = "Softmax",
        .settings = "softmax_param { axis: -1 }",
