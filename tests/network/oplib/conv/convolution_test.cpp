@@ -166,6 +166,7 @@ TEST(Convolution, EveryShapeOfFilterAndImage) {
       {"24", kNone, {.c = 2, .outputs = 3, .image = {6, 66}, .kernel = 2, .stride = 4}},
       {"24", kNone, {.c = 2, .outputs = 3, .image = {11, 63}, .kernel = {1, 3}, .stride = 5, .pad = {0, 1}}},
       {"24", kNone, {.c = 3, .outputs = 5, .image = {15, 20}, .kernel = 3, .pad = 2, .dilation = {2, 3}}},
+      {"24", kNone, {.c = 2, .outputs = 3, .image = {11, 30}, .kernel = 3, .stride = {3, 2}, .pad = 1, .dilation = 2}},
       {"24", kNone, {.c = 2, .outputs = 2, .image = 23, .kernel = 23, .pad = 1}},
       // Groups and images.
       {kAll, kAllMirrored, {.c = 3, .outputs = 5, .image = {5, 6}, .kernel = 3, .pad = 1, .groups = 2, .batch = 2}},

@@ -3,7 +3,7 @@
 namespace qmt::vrkwrapper {
 
 LayerCases ConvolutionCases() {
-  const Blob plane = {{1, 1, 3, 4}}, single = {{1, 1, 1, 1}, {2}};
+  const Blob plane = {{1, 1, 3, 4}}, pair = {{1, 1, 1, 2}, {2, 20}};
   const std::string enlarging = "convolution_param { num_output: 1 kernel_size: 2 stride: 2 out_pad: 1 }";
   return {
       {.type = "Convolution",
@@ -13,11 +13,16 @@ LayerCases ConvolutionCases() {
        .weights = {1, 10, 100, 0, 0.5, 0.25},
        .tops = {{{1, 2, 2, 2}, {10.5, 43.5, 90.5, 131.5, 0.25, 300.25, 0.25, 1100.25}}}},
       {.type = "Convolution",
-       .settings =
-           "convolution_param { num_output: 1 kernel_size: 2 kernel_w: 5 hole_h: 2 hole_w: 3 bias_term: false }",
+       .settings = "convolution_param { num_output: 1 kernel_size: 2 kernel_w: 5 hole_h: 2 hole_w: 3 "
+                   "pad_h: 1 pad_w: 2 stride_h: 3 stride_w: 2 bias_term: false }",
+       .bottoms = {{{1, 1, 5, 5}}},
+       .weights = {1, 10, 100, 1000},
+       .tops = {{{1, 1, 2, 3}, {7000, 9600, 800, 22120, 26251, 2313}}}},
+      {.type = "Convolution",
+       .settings = "convolution_param { num_output: 1 kernel_size: 2 hole: 2 pad: 1 stride: 2 bias_term: false }",
        .bottoms = {plane},
        .weights = {1, 10, 100, 1000},
-       .tops = {{{1, 1, 1, 1}, {12941}}}},
+       .tops = {{{1, 1, 2, 2}, {6000, 8600, 60, 86}}}},
       {.type = "Convolution",
        .settings = "convolution_param { num_output: 2 kernel_size: 1 group: 2 }",
        .bottoms = {{{2, 4, 1, 1}}},
@@ -49,18 +54,19 @@ LayerCases ConvolutionCases() {
 
       {.type = "Deconvolution",
        .settings = enlarging,
-       .bottoms = {single},
+       .bottoms = {pair},
        .weights = {1, 2, 3, 4, 0.5},
-       .tops = {{{1, 1, 3, 3}, {2.5, 4.5, 0.5, 6.5, 8.5, 0.5, 0.5, 0.5, 0.5}}}},
+       .tops = {{{1, 1, 3, 5}, {2.5, 4.5, 20.5, 40.5, 0.5, 6.5, 8.5, 60.5, 80.5, 0.5, 0.5, 0.5, 0.5, 0.5, 0.5}}}},
       {.type = "Deconvolution",
-       .settings = "convolution_param { num_output: 2 kernel_h: 1 kernel_w: 3 stride_h: 1 stride_w: 2 pad_w: 1 "
+       .settings = "convolution_param { num_output: 2 kernel_h: 1 kernel_w: 3 stride_h: 3 stride_w: 2 pad_w: 1 "
                    "out_pad_h: 1 bias_term: false }",
-       .bottoms = {{{1, 1, 1, 2}, {1, 10}}},
-       .weights = Counting(6),
-       .tops = {{{1, 2, 2, 3}, {2, 13, 20, 0, 0, 0, 5, 46, 50, 0, 0, 0}}}},
+       .bottoms = {{{1, 2, 2, 2}}},
+       .weights = Counting(12),
+       .tops = {{{1, 2, 5, 3}, {42, 92,  52, 0, 0, 0, 0, 0, 0, 62, 132, 72,  0, 0, 0,
+                                60, 134, 76, 0, 0, 0, 0, 0, 0, 92, 198, 108, 0, 0, 0}}}},
       {.type = "Deconvolution",
        .settings = enlarging + " top_data_type: UINT8",
-       .bottoms = {single},
+       .bottoms = {pair},
        .weights = {1, 2, 3, 4, 0.5},
        .status = 1},
       {.type = "Deconvolution",
