@@ -171,12 +171,14 @@ TEST(Convolution, ChoosesInEveryModeWhenTheGivenAlgorithmDoesNotApply) {
   TestNet preferred;
   const Floats expected = Filtered(preferred);
   EXPECT_EQ(preferred.model.GetAlgorithmString().back(), 4);
-  for (uint32_t mode : {2, 4, 8}) {
+  // Modes 2 and 4 go by time, 8 by memory: 39 kB for algorithm 6, from 46 to 63 kB for the others.
+  const std::pair<uint32_t, std::vector<char>> kModes[] = {{2, {2, 3, 4, 6, 7, 8}}, {4, {2, 3, 4, 6, 7, 8}}, {8, {6}}};
+  for (const auto& [mode, algorithms] : kModes) {
     TestNet net;
     net.model.SetConvAlgorithmMode(mode);
     net.model.SetConvAlgorithm(5);
     EXPECT_THAT(Filtered(net), Pointwise(FloatNear(1e-3), expected)) << mode;
-    EXPECT_THAT(net.model.GetAlgorithmString().back(), testing::AnyOf(2, 3, 4, 6, 7, 8)) << mode;
+    EXPECT_THAT(net.model.GetAlgorithmString().back(), testing::AnyOfArray(algorithms)) << mode;
   }
 }
 
