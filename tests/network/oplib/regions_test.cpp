@@ -61,12 +61,12 @@ struct Pooled {
   std::vector<int32_t> places;
 };
 
-// 2 x 2 bins of one region of a 4 x 4 map that holds 0 to 15, on an output of hundreds.
+// 2 x 2 bins of one region of a map 4 wide and 5 high that holds 0 to 19, on an output of hundreds.
 Pooled PoolOne(const std::vector<float>& record, float scale = 1, float alpha = 1, float beta = 0) {
   const ROIPoolingDesc desc{2, 2, scale};
   const TensorDesc regions = Records(record.size(), 1);
   const OpContext context;
-  Tensor map({4, 4, 1, 1}), out({2, 2, 1, 1}, {100, 100, 100, 100});
+  Tensor map({4, 5, 1, 1}), out({2, 2, 1, 1}, {100, 100, 100, 100});
   map.Fill([](size_t i) { return i; });
   uint64_t bytes = 0, index_bytes = 0;
   EXPECT_EQ(roipooling_get_workspace_size(&context, &desc, &map.desc, &regions, &out.desc, &bytes, &index_bytes), 0);

@@ -12,6 +12,7 @@ LayerCases PoolingCases() {
     return values;
   };
   const Blob plane = {{1, 1, 3, 5}}, ones = {{1, 1, 2, 2}, {1, 1, 1, 1}}, pair = {{1, 1, 1, 2}, {36, 72}};
+  const Blob square = {{1, 1, 2, 2}, {36, 72, 108, 144}};
   return {
       {.type = "Pooling",
        .settings = "pooling_param { kernel_size: 2 stride: 2 }",
@@ -19,8 +20,8 @@ LayerCases PoolingCases() {
        .tops = {{{1, 1, 2, 3}, {7, 9, 10, 12, 14, 15}}}},
       {.type = "Pooling",
        .settings = "pooling_param { kernel_h: 2 kernel_w: 3 stride_h: 1 stride_w: 4 pad_w: 1 ceil_mode: false }",
-       .bottoms = {plane},
-       .tops = {{{1, 1, 2, 2}, {7, 10, 12, 15}}, {{1, 1, 2, 2}, places({6, 9, 11, 14})}},
+       .bottoms = {{{1, 1, 3, 8}}},  // rounding up would give a third column
+       .tops = {{{1, 1, 2, 2}, {10, 14, 18, 22}}, {{1, 1, 2, 2}, places({9, 13, 17, 21})}},
        .tolerance = 0},
       {.type = "Pooling",
        .settings = "pooling_param { pool: AVE kernel_size: 2 stride: 2 pad: 1 }",
@@ -52,8 +53,8 @@ LayerCases PoolingCases() {
 
       {.type = "PoolingSpecific",
        .settings = "poolingspecific_param { pool: MAX spe_w: 3 spe_h: 2 }",
-       .bottoms = {{{1, 1, 4, 6}}},
-       .tops = {{{1, 1, 2, 3}, {8, 10, 12, 20, 22, 24}}}},
+       .bottoms = {{{1, 1, 3, 8}}},  // the spare row and column of the windows lie before the plane
+       .tops = {{{1, 1, 2, 3}, {2, 5, 8, 18, 21, 24}}}},
       {.type = "PoolingSpecific",
        .settings = "poolingspecific_param { pool: AVE spe_w: 2 spe_h: 1 }",
        .bottoms = {{{1, 1, 2, 4}}},
@@ -61,12 +62,12 @@ LayerCases PoolingCases() {
 
       {.type = "Unpooling",
        .settings = "unpooling_param { kernel_h: 2 kernel_w: 3 stride_h: 1 stride_w: 2 }",
-       .bottoms = {pair},
-       .tops = {{{1, 1, 2, 5}, {36, 0, 72, 0, 0, 0, 0, 0, 0, 0}}}},
+       .bottoms = {square},
+       .tops = {{{1, 1, 3, 5}, {36, 0, 72, 0, 0, 108, 0, 144, 0, 0, 0, 0, 0, 0, 0}}}},
       {.type = "Unpooling",
-       .settings = "unpooling_param { kernel_size: 3 stride: 2 pad_h: 0 pad_w: 1 }",
-       .bottoms = {pair},
-       .tops = {{{1, 1, 3, 3}, {36, 72, 0, 0}}}},
+       .settings = "unpooling_param { kernel_size: 4 stride: 3 pad_h: 1 pad_w: 2 }",
+       .bottoms = {square},
+       .tops = {{{1, 1, 5, 3}, {36, 72, 0, 0, 0, 0, 108, 144, 0, 0}}}},
       {.type = "Unpooling",  // half a pair does not count
        .settings = "unpooling_param { unpool_size: 2 unpool_h: 5 }",
        .bottoms = {pair},
@@ -77,8 +78,8 @@ LayerCases PoolingCases() {
        .tops = {{{1, 2, 2, 2}, {2, 0, 0, 1, 0, 3, 0, 0}}}},
       {.type = "Unpooling",
        .settings = "unpooling_param { unpool: AVE kernel_size: 3 stride: 2 pad: 1 }",
-       .bottoms = {pair},
-       .tops = {{{1, 1, 1, 3}, {4, 12, 8}}}},
+       .bottoms = {square},
+       .tops = {{{1, 1, 3, 3}, {4, 12, 8, 16, 40, 24, 12, 28, 16}}}},
       {.type = "Unpooling",
        .settings = "unpooling_param { unpool: METHOD_2 kernel_size: 2 unpool_h: 1 unpool_w: 4 }",
        .bottoms = {pair},
