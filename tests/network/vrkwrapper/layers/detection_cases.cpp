@@ -35,11 +35,22 @@ LayerCases DetectionCases() {
   const std::string three_classes =
       "detection_output_param { num_classes: 3 background_label_id: 1 confidence_threshold: 0.25 ";
   const Blob best_of_each_class = {{1, 2, 64, 7}, {0, 0, 0.9, 0, 0, 0.5, 0.5, 0, 2, 0.6, 0, 0, 0.5, 0.25, 0, 0, 0}};
+  Blob one_moved_down = Zeros(8, 1, 3);
+  one_moved_down.values[5 * 3 + 2] = 1;
   return {
+      // The second box grows to 32 x 48, beyond the upper and the right edge.
       {.type = "RpnProposal",
        .settings = "rpn_proposal_param { feat_stride: 16 anchor_scales: 1 anchor_ratios: 1 score: 0.5 }",
-       .bottoms = two_cells,
-       .tops = {{{2, 6, 1, 1}, {0, 1, 1, 17, 17, 0.9, 0, 17, 1, 33, 17, 0.8}}}},
+       .bottoms = {two_cells[0],
+                   {{1, 4, 1, 2}, {0, 0, 0, 0, 0, std::log(2.f), 0, std::log(3.f)}},
+                   ImageInfo(100, 40, 1)},
+       .tops = {{{2, 6, 1, 1}, {0, 1, 1, 17, 17, 0.9, 0, 9, 0, 39, 33, 0.8}}}},
+      // Two anchors in three cells. The small one passes in the second cell, the large one in the third and moves down.
+      {.type = "RpnProposal",
+       .settings = "rpn_proposal_param { anchor_scales: 1 anchor_scales: 2 anchor_ratios: 1 score: 0.5 "
+                   "withOutSoftmax: true }",
+       .bottoms = {{{1, 4, 1, 3}, {9, 0, 9, 9, 9, 0, 1, 2, 3, 4, 5, 6}}, one_moved_down, ImageInfo(100, 100, 1)},
+       .tops = {{{2, 6, 1, 1}, {0, 24, 25, 57, 58, 6, 0, 17, 1, 33, 17, 2}}}},
       // The last two of the nine anchors that are the default.
       {.type = "RpnProposal",
        .settings = "rpn_proposal_param { test_desc_param { rpn_post_nms_top_n: 2 } }",
