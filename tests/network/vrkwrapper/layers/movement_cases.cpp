@@ -94,8 +94,8 @@ LayerCases MovementCases() {
 
       {.type = "PixelShuffle",
        .settings = "pixelshuffle_param { upscale_factor: 2 }",
-       .bottoms = {{{2, 5, 1, 1}, Counting(10, 0)}},
-       .tops = {{{2, 1, 2, 2}, {0, 1, 2, 3, 5, 6, 7, 8}}}},
+       .bottoms = {{{2, 9, 1, 1}, Counting(18, 0)}},
+       .tops = {{{2, 2, 2, 2}, {0, 1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16}}}},
       {.type = "PixelShuffle",
        .settings = "pixelshuffle_param { upscale_factor: 2 }",
        .bottoms = {{{1, 4, 2, 3}}},
