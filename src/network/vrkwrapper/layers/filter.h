@@ -23,7 +23,7 @@ struct PackedFilterType : Type {
   }
 
   // The bias becomes 32-bit integers, in steps of a product of filter and bottom.
-  bool Quantise(const float* values, std::deque<Tensor>& weights, const Operands& io) const override;
+  bool Quantise(const float* values, LayerWeights& weights, const Operands& io) const override;
   uint64_t PackedBytes() const override { return packed.GetCapacity(); }
 };
 

@@ -20,13 +20,12 @@
 //   - an empty bottom. But a layer whose tops are all empty is neither prepared nor run.
 #pragma once
 
-#include <deque>
 #include <memory>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "network/vrkwrapper/layers/families.h"
+#include "network/vrkwrapper/layers/layer_weights.h"
 #include "network/vrkwrapper/layers/operands.h"
 #include "network/vrkwrapper/layers/settings.h"
 
@@ -42,14 +41,6 @@ struct Traits {
   const char* cpu_file = nullptr;  // unless it is the stem and "_x86_arm"
 };
 
-struct Weight {
-  std::vector<uint64_t> dims;  // one to four, innermost first
-  bool stored = true;          // or else the model brings no values for it, and it holds zeros
-};
-
-// For extents of any integer type. A negative one becomes huge, and is refused as such.
-std::vector<uint64_t> Dims(auto... extents) { return {static_cast<uint64_t>(extents)...}; }
-
 // The nets of a model share this object, also across threads: only Read and Pack may change it. What depends on the
 // shapes of a net belongs into Work::state.
 struct Type {
@@ -64,7 +55,7 @@ struct Type {
   virtual void Shape(Operands& io) const { io.out(0).copyShapeFrom(io.in(0)); }
 
   // In an 8-bit model the values are floats. True when the type has filled its weights from them.
-  virtual bool Quantise(const float*, std::deque<Tensor>& /*weights*/, const Operands&) const { return false; }
+  virtual bool Quantise(const float*, LayerWeights&, const Operands&) const { return false; }
 
   // Once, when the weights are there. True when the runs no longer need the first of them.
   virtual bool Pack(const Operands&, Packing&) { return false; }
@@ -81,87 +72,10 @@ struct InPlaceType : Type {
   Traits traits() const override { return {.in_place = true}; }
 };
 
-// The model's side of a layer: settings, shapes and weights.
-class ShapeParameter : public LayerParameter {
- public:
-  void Init() override;
-  void ReadFromCaffe(const caffe::LayerParameter& layer) override { Read(&layer, {}); }
-  void ReadFromText(const PrototxtNode& layer) override { Read(nullptr, layer); }
-  void Setup() override;
-  uint64_t GetWeightCount() const override;
-  void SetWeights(const void* values) override;
-  void SetEntryList(const std::vector<uint64_t>& entries) override;
-  std::vector<uint64_t> GetEntryList() const override { return entries_; }
-
- protected:
-  explicit ShapeParameter(std::unique_ptr<Type> type) : type_(std::move(type)), traits_(type_->traits()) {}
-
-  void AllocateWeights();
-  void DescribeWeights();
-
-  const std::unique_ptr<Type> type_;
-  const Traits traits_;
-  struct {
-    std::string parameter, shape, cpu_parameter, cpu_layer;
-  } units_;
-  Operands operands_;  // as Setup has left them
-  std::deque<Tensor> weights_;
-
- private:
-  friend class ShapeLayer;
-  friend class CpuLayer;
-
-  void Read(const caffe::LayerParameter* message, PrototxtNode text);
-  template <class Blob>
-  void TakeOperands(const std::vector<Blob*>& bottoms, const std::vector<Blob*>& tops, Operands& io) const;
-  template <class Blob>
-  void ShapeTops(const std::vector<Blob*>& bottoms, const std::vector<Blob*>& tops, Operands& io) const;
-
-  std::vector<Weight> weight_shapes_;
-  std::vector<Operand> weight_operands_;
-  std::vector<uint64_t> entries_;
-};
-
-class CpuParameter final : public ShapeParameter {
- public:
-  explicit CpuParameter(std::unique_ptr<Type> type) : ShapeParameter(std::move(type)) {}
-
-  void Prepare() override;
-  uint64_t GetPackedWeightSize() const override { return type_->PackedBytes(); }
-  std::string GetAlgorithmName() const override { return type_->AlgorithmName(); }
-};
-
-// A net's side of a layer. Its parameter is a ShapeParameter.
-class ShapeLayer : public Layer {
- public:
-  void BindMemory() override;
-  void Reshape() override;
-
- protected:
-  const ShapeParameter& parameter() const { return static_cast<const ShapeParameter&>(param()); }
-  void FetchData();
-
-  Work work_{*this};
-};
-
-class CpuLayer final : public ShapeLayer {
- public:
-  void ComputeWorkspaceSize() override;
-  Executor* CreateExecutor(Executor* previous) override;
-  void Run();
-
- private:
-  bool idle_ = true;  // all tops are empty
-};
-
-class CpuExecutor final : public Executor {
- public:
-  explicit CpuExecutor(CpuLayer& layer) : layer_(layer) {}
-  void Run() override { layer_.Run(); }
-
- private:
-  CpuLayer& layer_;
-};
+// The same three classes serve all types. frame.cpp has them, and tells who owns what.
+class CpuParameter;
+class CpuLayer;
+class CpuExecutor;
 
 std::unique_ptr<Layer> CreateCpuLayer();
 std::unique_ptr<LayerParameter> CreateCpuParameter(std::unique_ptr<Type> type);
@@ -173,8 +87,8 @@ constexpr LayerRow Row(const char* name) {
 
 // The names under which the classes of a type are known. They stand in full beside its struct, for a search to find.
 #define LAYER_CLASSES(Shape, Parameter, Cpu, CpuParam, Exec) \
-  using Shape = ShapeLayer;                                  \
-  using Parameter = ShapeParameter;                          \
+  using Shape = CpuLayer;                                    \
+  using Parameter = CpuParameter;                            \
   using Cpu = CpuLayer;                                      \
   using CpuParam = CpuParameter;                             \
   using Exec = CpuExecutor

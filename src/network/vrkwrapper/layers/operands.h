@@ -1,10 +1,8 @@
-// What a layer type sees of its bottoms, tops and weights: copies of their descriptors. Views in place and proposal
-// layers change the dims of a blob behind the back of its other layers; with a copy, none of those runs past its
-// memory.
+// What a layer type sees of its bottoms, tops and weights.
 #pragma once
 
 #include <algorithm>
-#include <memory>
+#include <any>
 #include <span>
 #include <vector>
 
@@ -29,6 +27,13 @@ struct DimSpan {
 };
 DimSpan SpanOf(const TensorDesc& tensor, int begin_dim, int end_dim);
 
+// The product of the dims. It does not overflow.
+inline uint64_t CountOf(std::span<const uint64_t> dims) {
+  uint64_t count = 1;
+  for (uint64_t extent : dims) count = oplib::Bytes(count, extent);
+  return count;
+}
+
 // A matrix with a row for each image.
 TensorDesc AsRows(const TensorDesc& tensor);
 
@@ -39,27 +44,59 @@ struct OperandList {
   std::vector<float*> data;
 };
 
-// While a layer is shaped. Only its weights can have data.
+// A layer's own descriptors of its blobs. Views in place and proposal layers change the dims of a blob behind the back
+// of its other layers; with a copy, none of those runs past its memory.
+struct BlobCopies {
+  OperandList ins, outs;
+
+  // Of a model's blobs or a net's, without data. The tops bring their element type, layout and quantisation.
+  void TakeShapesFrom(const auto& bottoms, const auto& tops) {
+    TakeShapes(bottoms, ins);
+    TakeShapes(tops, outs);
+  }
+  void GiveShapesTo(const auto& tops) const {
+    for (size_t i = 0; i < tops.size(); ++i) *tops[i]->desc() = outs.items[i];
+  }
+
+  bool HaveTheSizesOf(const std::vector<Tensor*>& bottoms, const std::vector<Tensor*>& tops) const;
+  void TakeDataFrom(const std::vector<Tensor*>& bottoms, const std::vector<Tensor*>& tops);
+
+ private:
+  static void TakeShapes(const auto& blobs, OperandList& list) {
+    list.items.resize(blobs.size());
+    list.descs.resize(blobs.size());
+    list.data.resize(blobs.size());
+    for (size_t i = 0; i < blobs.size(); ++i) {
+      list.items[i] = {*blobs[i]};
+      list.descs[i] = &list.items[i];
+    }
+  }
+};
+
+enum class Stage { kModel, kNet };
+
+// While a layer is shaped. Only its weights can have data. It owns nothing: the frame makes one for each step.
 class Operands : public Reporter {
  public:
-  Operands() = default;
-  Operands(const Operands&) = delete;
+  Operands(const char* unit, Stage stage, const LayerParameter& parameter, BlobCopies& blobs,
+           const std::vector<Operand>& weights)
+      : Reporter(unit), stage_(stage), parameter_(parameter), blobs_(blobs), weights_(weights) {}
 
   // An index beyond the list throws check_error.
-  const Operand& in(size_t index) const { return ins_.items[Checked(index, in_count())]; }
-  const Operand& out(size_t index) const { return outs_.items[Checked(index, out_count())]; }
-  Operand& out(size_t index) { return outs_.items[Checked(index, out_count())]; }
+  const Operand& in(size_t index) const { return blobs_.ins.items[Checked(index, in_count())]; }
+  const Operand& out(size_t index) const { return blobs_.outs.items[Checked(index, out_count())]; }
+  Operand& out(size_t index) { return blobs_.outs.items[Checked(index, out_count())]; }
   const Operand& weight(size_t index) const { return weights_[Checked(index, weights_.size())]; }
 
-  size_t in_count() const { return ins_.items.size(); }
-  size_t out_count() const { return outs_.items.size(); }
-  const OperandList& ins() const { return ins_; }
-  const OperandList& outs() const { return outs_; }
+  size_t in_count() const { return blobs_.ins.items.size(); }
+  size_t out_count() const { return blobs_.outs.items.size(); }
+  const OperandList& ins() const { return blobs_.ins; }
+  const OperandList& outs() const { return blobs_.outs; }
 
-  const LayerParameter& parameter() const { return *parameter_; }
-  oplib::OpContext* context() const { return parameter_->context(); }
+  const LayerParameter& parameter() const { return parameter_; }
+  oplib::OpContext* context() const { return parameter_.context(); }
   // True while the model is built, false at the reshapes of its nets.
-  bool building() const { return building_; }
+  bool building() const { return stage_ == Stage::kModel; }
 
   // Gives top 0 the shape that the rule of an operator finds: rule(arguments..., &ndims, dims).
   void Infer(auto rule, auto... arguments) {
@@ -74,65 +111,58 @@ class Operands : public Reporter {
   }
 
  private:
-  friend class ShapeParameter;
-  friend class ShapeLayer;
-
   size_t Checked(size_t index, size_t count) const {
     if (index >= count) Check(oplib::kIndexOutOfBound);
     return index;
   }
 
-  const LayerParameter* parameter_ = nullptr;
-  bool building_ = false;
-  OperandList ins_, outs_;
-  std::span<const Operand> weights_;
+  Stage stage_;
+  const LayerParameter& parameter_;
+  BlobCopies& blobs_;
+  const std::vector<Operand>& weights_;
 };
 
-// While a layer of a net is prepared or run. All operands have their data.
+// What a net keeps for a layer from Prepare to Run, and from run to run. A type reaches it through Work.
+struct KeptForRuns {
+  CPUMemory private_memory;
+  std::any state;
+  bool first_run = true;
+};
+
+// While a layer of a net is prepared or run. All operands have their data. It owns nothing either.
 class Work : public Operands {
  public:
-  explicit Work(Layer& layer) : layer_(layer) {}
+  Work(const Operands& operands, const Layer& layer, KeptForRuns& kept, uint64_t& workspace_size,
+       uint64_t& private_size)
+      : Operands(operands), workspace_bytes(workspace_size), private_bytes(private_size), layer_(layer), kept_(kept) {}
 
   // Prepare says how many bytes Run needs. All layers of a net share them.
-  uint64_t workspace_bytes = 0;
+  uint64_t& workspace_bytes;
   template <class Item = void>
   Item* workspace() const {
     return static_cast<Item*>(layer_.workspace());
   }
 
   // And how many it needs for itself, from run to run.
-  uint64_t private_bytes = 0;
-  float* private_floats() const { return static_cast<float*>(private_memory_.GetData()); }
+  uint64_t& private_bytes;
+  float* private_floats() const { return static_cast<float*>(kept_.private_memory.GetData()); }
 
-  // What this net keeps for the layer from Prepare to Run, and from run to run: one small object of any class, made at
-  // its first use.
+  // One small object of any class, made at its first use.
   template <class State>
   State& state() {
-    if (!state_) state_ = std::make_unique<Kept<State>>();
-    return dynamic_cast<Kept<State>&>(*state_).state;
+    if (!kept_.state.has_value()) kept_.state.emplace<State>();
+    return std::any_cast<State&>(kept_.state);
   }
 
   // Until a run has succeeded since the layer was reshaped or one of its blobs moved.
-  bool first_run() const { return first_run_; }
+  bool first_run() const { return kept_.first_run; }
 
-  // The blob itself, for a type whose run tells how much of a top it has filled.
+  // The blob itself, for a type whose run tells how much of a top it has filled. The layer's copy stays as it is.
   Tensor& top_blob(size_t index) const { return *layer_.out(index); }
 
  private:
-  friend class CpuLayer;
-
-  struct AnyState {
-    virtual ~AnyState() = default;
-  };
-  template <class State>
-  struct Kept final : AnyState {
-    State state{};
-  };
-
-  Layer& layer_;
-  CPUMemory private_memory_;
-  std::unique_ptr<AnyState> state_;
-  bool first_run_ = true;
+  const Layer& layer_;
+  KeptForRuns& kept_;
 };
 
 // Alpha and beta for the operators that can blend their result into the output.

@@ -8,9 +8,10 @@ namespace qmt::vrkwrapper {
 
 class Reporter {
  public:
+  explicit Reporter(const char* unit) : unit_(unit) {}
+
   // For messages: LogError(io.unit(), ...).
   const char* unit() const { return unit_; }
-  void set_unit(const char* unit) { unit_ = unit; }
 
   // All three log and throw check_error.
   void Check(int status, int line = __builtin_LINE()) const { vrkwrapper::Check(status, Unit(unit_, line)); }
@@ -20,7 +21,7 @@ class Reporter {
   }
 
  private:
-  const char* unit_ = "";
+  const char* unit_;
 };
 
 }  // namespace qmt::vrkwrapper

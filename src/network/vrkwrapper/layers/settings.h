@@ -136,8 +136,8 @@ class SettingsBlock {
 // The block of a whole layer.
 class Settings : public SettingsBlock<caffe::LayerParameter>, public Reporter {
  public:
-  Settings(const LayerParameter& parameter, const caffe::LayerParameter* message, PrototxtNode text)
-      : SettingsBlock(message, text), parameter_(parameter) {}
+  Settings(const char* unit, const LayerParameter& parameter, const caffe::LayerParameter* message, PrototxtNode text)
+      : SettingsBlock(message, text), Reporter(unit), parameter_(parameter) {}
 
   // Name, type and blobs of the layer. The blobs have no shapes yet.
   const LayerParameter& parameter() const { return parameter_; }
