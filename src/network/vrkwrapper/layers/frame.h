@@ -18,6 +18,11 @@
 //   - bottoms that want other weights than the model was loaded with;
 //   - a blob to which a later layer gives another size;
 //   - an empty bottom. But a layer whose tops are all empty is neither prepared nor run.
+//
+// A run that succeeds allocates nothing, except in:
+//   - DetectionOutput, and CTC with the prefix search: their operators keep lists whose lengths depend on the values;
+//   - the layers behind a proposal layer, when the number of proposals has changed. They are shaped and prepared again
+//     within the run: Weights and Shape may make lists, and the workspace and private memories may grow.
 #pragma once
 
 #include <memory>
@@ -64,7 +69,7 @@ struct Type {
 
   // After every reshape: the operator's check, the workspace, the state.
   virtual void Prepare(Work&) const {}
-  // Writes all of every top, and allocates nothing.
+  // Writes all of every top. It takes its memory from the workspace; the head of this file has the two exceptions.
   virtual void Run(Work&) const = 0;
 };
 
