@@ -56,9 +56,10 @@ struct PaddedConvolution : PackedFilterType {
     const auto read = layer.Block(FIELD(convolution_param));
     ReadFilter(read);
     kernel = read.SidesOf(FIELD(kernel_size), FIELD(kernel_h), FIELD(kernel_w)).SharedFirst();
-    const Pair stride = read.SidesOf(FIELD(stride), FIELD(stride_h), FIELD(stride_w)).EachIfHeight(1, 0);
-    const Pair pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfHeight(0, 0);
-    const Pair hole = read.SidesOf(FIELD(hole), FIELD(hole_h), FIELD(hole_w)).EachIfHeight(1, 1);
+    const Pair stride = read.SidesOf(FIELD(stride), FIELD(stride_h), FIELD(stride_w)).EachIfHeight({.absent = 1});
+    const Pair pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfHeight();
+    const Pair hole =
+        read.SidesOf(FIELD(hole), FIELD(hole_h), FIELD(hole_w)).EachIfHeight({.absent = 1, .missing_half = 1});
     int32_t group = 1;
     read(group, FIELD(group));
 
@@ -201,11 +202,10 @@ struct Deconvolution : Type {
   void Read(const Settings& layer) override {
     layer(top_data_type, FIELD(top_data_type));
     const auto read = layer.Block(FIELD(convolution_param));
-    kernel = read.SidesOf(FIELD(kernel_size), FIELD(kernel_h), FIELD(kernel_w)).EachIfEither(0, 0);
-    out_pad = read.SidesOf(FIELD(out_pad), FIELD(out_pad_h), FIELD(out_pad_w)).EachIfEither(0, 0);
-    const Pair pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfEither(0, 0);
-    const Pair stride =
-        read.SidesOf(FIELD(stride), FIELD(stride_h), FIELD(stride_w)).EachIfEither(1, layer.is_text() ? 1 : 0);
+    kernel = read.SidesOf(FIELD(kernel_size), FIELD(kernel_h), FIELD(kernel_w)).EachIfEither();
+    out_pad = read.SidesOf(FIELD(out_pad), FIELD(out_pad_h), FIELD(out_pad_w)).EachIfEither();
+    const Pair pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfEither();
+    const Pair stride = ReadStrides(read);
     uint64_t group = 1;
     read(group, FIELD(group));
     read(num_output, FIELD(num_output));

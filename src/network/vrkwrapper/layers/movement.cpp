@@ -376,7 +376,7 @@ struct ReflectionPad : Type {
 
   void Read(const Settings& layer) override {
     const Sides pads = layer.Block(FIELD(pad_param)).SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w));
-    Pair pad = pads.EachIfBoth(0);
+    Pair pad = pads.EachIfBoth();
     if (layer.is_text() && pads.w && !pads.shared) pad.w = *pads.w;  // a text may give the width alone
     layer.Require(pad.h >= 0 && pad.w >= 0);
     layer.Check(reflectionpad_set_param(&desc, pad.w, pad.h));

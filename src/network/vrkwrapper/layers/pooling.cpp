@@ -25,9 +25,9 @@ struct Pooling : Type {
 
   void Read(const Settings& layer) override {
     const auto read = layer.Block(FIELD(pooling_param));
-    window = read.SidesOf(FIELD(kernel_size), FIELD(kernel_h), FIELD(kernel_w)).EachIfEither(0, 0);
-    stride = read.SidesOf(FIELD(stride), FIELD(stride_h), FIELD(stride_w)).EachIfEither(1, layer.is_text() ? 1 : 0);
-    pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfEither(0, 0);
+    window = read.SidesOf(FIELD(kernel_size), FIELD(kernel_h), FIELD(kernel_w)).EachIfEither();
+    stride = ReadStrides(read);
+    pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfEither();
     read(global_pooling, FIELD(global_pooling));
     read(ceil_mode, FIELD(ceil_mode));
     if (global_pooling && (pad.h != 0 || pad.w != 0 || stride.h != 1 || stride.w != 1))
@@ -142,12 +142,12 @@ struct Unpooling : Type {
   void Read(const Settings& layer) override {
     const auto read = layer.Block(FIELD(unpooling_param));
     read(method, FIELD(unpool), kMethods, Message::METHOD_2);
-    window = read.SidesOf(FIELD(kernel_size), FIELD(kernel_h), FIELD(kernel_w)).EachIfBoth(0);
-    stride = read.SidesOf(FIELD(stride), FIELD(stride_h), FIELD(stride_w)).EachIfBoth(1);
-    pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfBoth(0);
+    window = read.SidesOf(FIELD(kernel_size), FIELD(kernel_h), FIELD(kernel_w)).EachIfBoth();
+    stride = read.SidesOf(FIELD(stride), FIELD(stride_h), FIELD(stride_w)).EachIfBoth({.absent = 1});
+    pad = read.SidesOf(FIELD(pad), FIELD(pad_h), FIELD(pad_w)).EachIfBoth();
     Sides sizes = read.SidesOf(FIELD(unpool_size), FIELD(unpool_h), FIELD(unpool_w));
     if (layer.is_text()) sizes.shared.reset();  // a text has no such key
-    size = sizes.EachIfBoth(-1);
+    size = sizes.EachIfBoth({.absent = -1});
   }
 
   void Shape(Operands& io) const override {

@@ -47,19 +47,38 @@ struct Pair {
   int32_t h = 0, w = 0;
 };
 
+// What a type takes for the values of Sides that are not given.
+struct Fallback {
+  int32_t absent = 0;        // for `shared`
+  int32_t missing_half = 0;  // for `h` or `w`
+};
+
 // A setting such as a kernel or a stride, which is given for both directions or for each. The types differ in what
-// counts when both ways are used. `absent` stands in for `shared`, `missing_half` for `h` or `w`.
+// counts when both ways are used.
 struct Sides {
   std::optional<int32_t> shared, h, w;
 
-  Pair SharedFirst() const { return shared ? Shared(0) : Each(0); }
-  Pair EachIfHeight(int32_t absent, int32_t missing_half) const { return h ? Each(missing_half) : Shared(absent); }
-  Pair EachIfEither(int32_t absent, int32_t missing_half) const { return h || w ? Each(missing_half) : Shared(absent); }
-  Pair EachIfBoth(int32_t absent) const { return h && w ? Each(0) : Shared(absent); }
+  Pair SharedFirst() const { return shared ? Shared({}) : Each({}); }
+  Pair EachIfHeight(Fallback fallback = {}) const { return h ? Each(fallback) : Shared(fallback); }
+  Pair EachIfEither(Fallback fallback = {}) const { return h || w ? Each(fallback) : Shared(fallback); }
+  Pair EachIfBoth(Fallback fallback = {}) const { return h && w ? Each(fallback) : Shared(fallback); }
 
-  Pair Shared(int32_t absent) const { return {.h = shared.value_or(absent), .w = shared.value_or(absent)}; }
-  Pair Each(int32_t missing_half) const { return {.h = h.value_or(missing_half), .w = w.value_or(missing_half)}; }
+ private:
+  Pair Shared(Fallback fallback) const {
+    const int32_t value = shared.value_or(fallback.absent);
+    return {.h = value, .w = value};
+  }
+  Pair Each(Fallback fallback) const {
+    return {.h = h.value_or(fallback.missing_half), .w = w.value_or(fallback.missing_half)};
+  }
 };
+
+// The strides of Pooling and Deconvolution. Where one direction is given alone, texts and messages differ in the other.
+Pair ReadStrides(const auto& read) {
+  constexpr Fallback kOfText = {.absent = 1, .missing_half = 1}, kOfMessage = {.absent = 1, .missing_half = 0};
+  const Sides strides = read.SidesOf(FIELD(stride), FIELD(stride_h), FIELD(stride_w));
+  return strides.EachIfEither(read.is_text() ? kOfText : kOfMessage);
+}
 
 // A description counts axes from the batch on, a negative one from the end. Dims start at the width.
 constexpr int64_t RaisedAxis(int64_t axis) { return axis < 0 ? axis + 4 : axis; }
