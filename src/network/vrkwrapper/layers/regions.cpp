@@ -111,23 +111,29 @@ struct Mix {
   double Of(float low_value, float high_value) const { return low_value * low_weight + high_value * (1 - low_weight); }
 };
 
-// A bin of ROIAlign along one axis: its edges, and the whole places between them. What lies outside the map counts as
-// its border.
+// A bin of ROIAlign along one axis: its edges, and the whole places between them.
 struct AlignedBin {
-  AlignedBin(float low, float high, float scale, int64_t bin, int64_t bins, int64_t extent) {
-    const float start = low * scale, size = std::max(high * scale - start, 0.f) / static_cast<float>(bins);
-    const float from = std::fma(static_cast<float>(bin), size, start);
-    const float to = std::fma(static_cast<float>(bin + 1), size, start);
-    const float first = std::ceil(from), last = std::floor(to);
-    const auto pixel = [=](float place) { return static_cast<int64_t>(IntoMap(place, extent)); };
-    edges[0] = {pixel(std::floor(from)), pixel(first), first - from};
-    edges[1] = {pixel(last), pixel(std::ceil(to)), to > last ? last + 1 - to : 0};
-    begin = pixel(first);
-    end = first <= last ? pixel(last) + 1 : begin;
-  }
-
   Mix edges[2];
   int64_t begin, end;
+};
+
+// A region of ROIAlign along one axis, in pixels of the map. What lies outside the map counts as its border.
+struct AlignedAxis {
+  float start, bin_size;
+  int64_t extent;  // of the map
+
+  int64_t Pixel(float place) const { return static_cast<int64_t>(IntoMap(place, extent)); }
+
+  AlignedBin Bin(int64_t bin) const {
+    const float from = std::fma(static_cast<float>(bin), bin_size, start);
+    const float to = std::fma(static_cast<float>(bin + 1), bin_size, start);
+    const float first = std::ceil(from), last = std::floor(to);
+    const Mix near_edge = {.low = Pixel(std::floor(from)), .high = Pixel(first), .low_weight = first - from};
+    const Mix far_edge = {
+        .low = Pixel(last), .high = Pixel(std::ceil(to)), .low_weight = to > last ? last + 1 - to : 0};
+    const int64_t begin = Pixel(first);
+    return {.edges = {near_edge, far_edge}, .begin = begin, .end = first <= last ? Pixel(last) + 1 : begin};
+  }
 };
 
 double Corner(const Plane& plane, const Mix& y, const Mix& x) {
@@ -153,6 +159,11 @@ float AlignedMaximum(const Plane& plane, const AlignedBin& rows, const AlignedBi
 }
 
 struct ROIAlign : RegionPooling {
+  AlignedAxis AxisOf(float low, float high, int64_t bins, int64_t extent) const {
+    const float start = low * spatial_scale, length = std::max(high * spatial_scale - start, 0.f);
+    return {.start = start, .bin_size = length / static_cast<float>(bins), .extent = extent};
+  }
+
   void Read(const Settings& layer) override { ReadGrid(layer.Block(FIELD(roi_align_param))); }
 
   void Shape(Operands& io) const override {
@@ -166,9 +177,10 @@ struct ROIAlign : RegionPooling {
     const RegionList regions = CheckedRegions(work, work.in(1).image_size());
     for (int64_t i = 0; i < regions.count; ++i) {
       const Region r = regions[i];
+      const AlignedAxis vertical = AxisOf(r.y1, r.y2, pooled_h, work.in(0).height());
+      const AlignedAxis horizontal = AxisOf(r.x1, r.x2, pooled_w, work.in(0).width());
       Bins(work).Fill(i, r.image, [&](const Plane& plane, int64_t row, int64_t column) {
-        return AlignedMaximum(plane, AlignedBin(r.y1, r.y2, spatial_scale, row, pooled_h, plane.height),
-                              AlignedBin(r.x1, r.x2, spatial_scale, column, pooled_w, plane.width));
+        return AlignedMaximum(plane, vertical.Bin(row), horizontal.Bin(column));
       });
     }
   }
@@ -467,10 +479,11 @@ struct AlignmentToRoi : Type {
       const float* points = work.in(0).data + image * work.in(0).image_size();
       const auto x = [=](int point) { return points[2 * point]; };
       const auto y = [=](int point) { return points[2 * point + 1]; };
-      const Box mouth = {x(84), y(87), x(90), y(93)};
+      const Box mouth = {.left = x(84), .top = y(87), .right = x(90), .bottom = y(93)};
       // From the brow to the lower lid. Both sides are the further left of the eye's corner and the brow's end.
-      const Box eyes[] = {{std::min(x(52), x(33)), y(35), std::min(x(55), x(37)), y(73)},
-                          {std::min(x(58), x(38)), y(40), std::min(x(61), x(42)), y(76)}};
+      const Box eyes[] = {
+          {.left = std::min(x(52), x(33)), .top = y(35), .right = std::min(x(55), x(37)), .bottom = y(73)},
+          {.left = std::min(x(58), x(38)), .top = y(40), .right = std::min(x(61), x(42)), .bottom = y(76)}};
       WriteSquare(image, mouth, mouth_scale * (mouth.Side() * 1.5f), work.out(0));
       for (size_t i = 0; i < 2; ++i)
         WriteSquare(image, eyes[i], static_cast<float>(eyes[i].Side() * (eye_scale * 1.2)), work.out(1 + i));
