@@ -7,13 +7,23 @@
 namespace qmt::vrkwrapper {
 namespace {
 
+constexpr oplib::QuantParam kDefault = {.step = 1, .range_min = 0, .range_max = 255, .zero_point = 0};
+
 struct Entry {
-  std::optional<float> step, range_min, range_max;
-  std::optional<uint32_t> zero_point;
+  std::optional<float> step = {}, range_min = {}, range_max = {};
+  std::optional<uint32_t> zero_point = {};
   bool adjust_range = false;
 
   bool HasStep() const { return step && zero_point; }
   bool HasRange() const { return range_min && range_max; }
+
+  // As they stand, whether they fit each other or not. A missing one is the default.
+  oplib::QuantParam Values() const {
+    return {.step = step.value_or(kDefault.step),
+            .range_min = range_min.value_or(kDefault.range_min),
+            .range_max = range_max.value_or(kDefault.range_max),
+            .zero_point = static_cast<uint8_t>(zero_point.value_or(kDefault.zero_point))};
+  }
 };
 
 Entry Read(const caffe::QuantizeParameter& message) {
@@ -34,39 +44,44 @@ Entry Read(const PrototxtNode& text) {
           .adjust_range = text.find<bool>("adjust_range").value_or(false)};
 }
 
-// One complete pair gives the other. With both or neither, each value is the entry's or its default.
-void Apply(const Entry& entry, oplib::TensorDesc* desc) {
-  const auto zero_point = static_cast<uint8_t>(entry.zero_point.value_or(0));
-  const float step = entry.step.value_or(1), low = entry.range_min.value_or(0), high = entry.range_max.value_or(255);
-  if (entry.HasStep() == entry.HasRange())
-    oplib::tensor_desc_set_quant_param(desc, zero_point, step, low, high);
+// An entry has two pairs: step and zero point, and the ends of the range. When just one is complete, the other follows
+// from it. What the tensor gets in the other two cases differs from form to form.
+struct Otherwise {
+  oplib::QuantParam both_pairs, no_pair;
+};
+
+void Apply(const Entry& entry, const Otherwise& otherwise, oplib::TensorDesc* desc) {
+  const oplib::QuantParam values = entry.Values();
+  if (entry.HasStep() && entry.HasRange())
+    desc->quant = otherwise.both_pairs;
   else if (entry.HasStep())
-    oplib::tensor_desc_set_quant_step(desc, zero_point, step);
+    oplib::tensor_desc_set_quant_step(desc, values.zero_point, values.step);
+  else if (entry.HasRange())
+    oplib::tensor_desc_set_quant_range(desc, entry.adjust_range, values.range_min, values.range_max);
   else
-    oplib::tensor_desc_set_quant_range(desc, entry.adjust_range, low, high);
+    desc->quant = otherwise.no_pair;
 }
 
 }  // namespace
 
 void SetBlobQuantisation(const caffe::QuantizeParameter& message, oplib::TensorDesc* blob) {
   const Entry entry = Read(message);
-  Apply(entry.HasStep() || entry.HasRange() ? entry : Entry(), blob);
+  Apply(entry, {.both_pairs = entry.Values(), .no_pair = kDefault}, blob);
 }
 
 void SetBlobQuantisation(const PrototxtNode& text, oplib::TensorDesc* blob) {
-  Entry entry = Read(text);
-  if (!entry.HasStep() && !entry.HasRange()) {
-    entry.zero_point.reset();
-    entry.range_max.reset();
-  }
-  Apply(entry, blob);
+  const Entry entry = Read(text);
+  const Entry step_and_minimum = {.step = entry.step, .range_min = entry.range_min};
+  Apply(entry, {.both_pairs = entry.Values(), .no_pair = step_and_minimum.Values()}, blob);
 }
 
 void SetWeightQuantisation(const caffe::QuantizeParameter& message, oplib::TensorDesc* weights) {
-  const Entry entry = Read(message);
-  Apply(entry.HasStep() != entry.HasRange() ? entry : Entry(), weights);
+  Apply(Read(message), {.both_pairs = kDefault, .no_pair = kDefault}, weights);
 }
 
-void SetWeightQuantisation(const PrototxtNode& text, oplib::TensorDesc* weights) { Apply(Read(text), weights); }
+void SetWeightQuantisation(const PrototxtNode& text, oplib::TensorDesc* weights) {
+  const Entry entry = Read(text);
+  Apply(entry, {.both_pairs = entry.Values(), .no_pair = entry.Values()}, weights);
+}
 
 }  // namespace qmt::vrkwrapper
