@@ -37,7 +37,9 @@ class OpenBlobs {
     if (side != "bottom" && side != "top") return nullptr;
     std::span<BlobDesc* const>& open = side == "top" ? tops_ : bottoms_;
     if (open.empty()) return nullptr;
-    return std::exchange(open, open.subspan(1)).front();
+    BlobDesc* blob = open.front();
+    open = open.subspan(1);
+    return blob;
   }
 
  private:

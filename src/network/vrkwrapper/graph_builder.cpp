@@ -25,7 +25,8 @@ class GraphBuilder {
     layer->owner_ = model_;
     layer->type_ = type;
     layer->name_ = name;
-    return layers_.emplace_back(std::move(layer)).get();
+    layers_.push_back(std::move(layer));
+    return layers_.back().get();
   }
 
   // False when nothing before has made that blob.
@@ -45,13 +46,13 @@ class GraphBuilder {
 
  private:
   BlobDesc* Blob(const std::string& name) {
-    BlobDesc*& blob = by_name_[name];
-    if (!blob) {
-      blob = blobs_.emplace_back(std::make_unique<BlobDesc>()).get();
-      blob->name = name;
-      blob->elem_type = model_->options.element_type;
-      blob->layout = model_->options.data_layout;
-    }
+    if (by_name_.contains(name)) return by_name_.at(name);
+    blobs_.push_back(std::make_unique<BlobDesc>());
+    BlobDesc* blob = blobs_.back().get();
+    blob->name = name;
+    blob->elem_type = model_->options.element_type;
+    blob->layout = model_->options.data_layout;
+    by_name_[name] = blob;
     return blob;
   }
 
@@ -119,13 +120,18 @@ bool AddLayer(const caffe::LayerParameter& layer, const NetModelImpl& model, Gra
 // The names under a key. Where one is missing or no text, the one before it stands in.
 std::vector<std::string> Names(const PrototxtNode& node, const char* key, size_t count) {
   std::vector<std::string> names;
-  for (std::string name; names.size() < count; names.push_back(name)) node.getStringAt(key, names.size(), &name);
+  std::string name;
+  for (size_t i = 0; i < count; ++i) {
+    node.getStringAt(key, i, &name);
+    names.push_back(name);
+  }
   return names;
 }
 std::vector<std::string> Names(const PrototxtNode& node, const char* key) { return Names(node, key, node.count(key)); }
 
 bool AddInput(const std::string& name, const NetModelImpl::Dims& nchw, GraphBuilder& graph) {
-  return graph.AddInput(name, nchw) || Reject(kModelUnit, "Duplicate input specified: %s", name.c_str());
+  if (!graph.AddInput(name, nchw)) return Reject(kModelUnit, "Duplicate input specified: %s", name.c_str());
+  return true;
 }
 
 bool AddInputs(const PrototxtNode& network, GraphBuilder& graph) {

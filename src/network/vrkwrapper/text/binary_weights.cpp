@@ -70,7 +70,7 @@ bool ReadSequential(InputStream& in, WeightsMap& weights) {
     }
     uint32_t count;
     if (!ReadRecord(in, &count)) return false;
-    heads.push_back({i, count});
+    heads.push_back({.name = i, .count = count});
   }
   return ReadValues(in, names, heads, weights);
 }
@@ -92,18 +92,30 @@ std::optional<Section> FindSection(InputStream& in, const Table& table, Kind kin
 bool ReadNames(InputStream& in, const Section& section, std::vector<std::string>* names) {
   std::vector<char> bytes;
   if (!SeekTo(in, section.offset) || !ReadList(in, section.bytes, &bytes)) return false;
-  for (auto name = bytes.begin(), end = name; (end = std::find(name, bytes.end(), 0)) != bytes.end(); name = end + 1)
-    names->emplace_back(name, end);
+  std::string name;
+  for (char c : bytes) {
+    if (c != 0) {
+      name += c;
+    } else {
+      names->push_back(name);
+      name.clear();
+    }
+  }
   return names->size() == section.count;
 }
 
 bool ReadHeads(InputStream& in, const Section& section, std::vector<Head>* heads) {
   std::vector<uint32_t> all;
   if (!SeekTo(in, section.offset) || !ReadList(in, section.bytes / 4, &all)) return false;
-  for (std::span<const uint32_t> words = all; !words.empty(); words = words.subspan(2 + size_t{words[1]})) {
-    if (words.size() < 2 || words[1] > words.size() - 2) return false;
-    const std::span<const uint32_t> counts = words.subspan(2, words[1]);
-    heads->push_back({words[0], std::accumulate(counts.begin(), counts.end(), uint64_t{0})});
+  std::span<const uint32_t> rest = all;
+  while (!rest.empty()) {
+    if (rest.size() < 2) return false;
+    const uint32_t name = rest[0], blobs = rest[1];
+    rest = rest.subspan(2);
+    if (blobs > rest.size()) return false;
+    const std::span<const uint32_t> counts = rest.first(blobs);
+    heads->push_back({.name = name, .count = std::accumulate(counts.begin(), counts.end(), uint64_t{0})});
+    rest = rest.subspan(blobs);
   }
   return heads->size() == section.count;
 }

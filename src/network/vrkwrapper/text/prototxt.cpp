@@ -69,9 +69,11 @@ class Tokenizer {
   int Take() { return std::exchange(next_, in_->GetChar()); }
 
   void SkipBlanksAndComments() {
-    for (bool in_comment = false; next_ != InputStream::kEnd; Take()) {
+    bool in_comment = false;
+    while (next_ != InputStream::kEnd) {
       in_comment = next_ == '#' || (in_comment && next_ != '\n');
       if (!in_comment && !IsBlank(next_)) return;
+      Take();
     }
   }
 
@@ -97,8 +99,9 @@ class Tokenizer {
 
 // Entries are `key: value`, `key { entries }` and `key: { entries }`. The root has the depth 0.
 bool ParseBlock(PrototxtBlock* block, Tokenizer& tokens, int depth) {
-  Token token;
-  while ((token = tokens.NextToken()) == Token::kWord) {
+  while (true) {
+    Token token = tokens.NextToken();
+    if (token != Token::kWord) return token == (depth == 0 ? Token::kEnd : Token::kClose);
     const std::string key = tokens.text();
     token = tokens.NextToken();
     const bool has_colon = token == Token::kColon;
@@ -113,7 +116,6 @@ bool ParseBlock(PrototxtBlock* block, Tokenizer& tokens, int depth) {
       return false;
     block->entries[key].emplace_back(std::move(child));
   }
-  return token == (depth == 0 ? Token::kEnd : Token::kClose);
 }
 
 }  // namespace
