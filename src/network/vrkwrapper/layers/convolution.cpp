@@ -26,11 +26,13 @@ constexpr uint32_t kByOneRun = 2, kByWarmRun = 4, kByMemory = 8;
 int32_t Cheapest(auto cost) {
   int32_t best = kNoAlgorithm;
   std::optional<double> least;
-  for (Algorithm algorithm : kMeasuredOrder)
-    if (const std::optional<double> own = cost(algorithm); own && (!least || *own < *least)) {
+  for (Algorithm algorithm : kMeasuredOrder) {
+    const std::optional<double> own = cost(algorithm);
+    if (own && (!least || *own < *least)) {
       best = algorithm;
       least = own;
     }
+  }
   return best;
 }
 
@@ -152,7 +154,8 @@ struct PaddedConvolution : PackedFilterType {
   }
 
   bool Pack(const Operands& io, Packing& packing) override {
-    algorithm = packing.algorithm = Choose(io, packing);
+    algorithm = Choose(io, packing);
+    packing.algorithm = algorithm;
     const std::optional<Needs> bytes = NeedsOf(io, algorithm);
     if (!bytes || bytes->packed == 0) return false;
     packed.Allocate(bytes->packed);

@@ -33,7 +33,8 @@ struct Comparison : Type {
 void ReadPatches(const auto& read, auto& desc) {
   static constexpr Named kTypes[] = {{"MULTIPLY", kCorrelationMultiply}};
   int32_t type = kCorrelationMultiply;
-  desc.kernel_size = desc.max_displacement = 0;
+  desc.kernel_size = 0;
+  desc.max_displacement = 0;
   read(desc.pad, FIELD(pad));
   read(desc.kernel_size, FIELD(kernel_size));
   read(desc.stride_1, FIELD(stride_1));

@@ -48,7 +48,8 @@ struct InnerProduct : PackedFilterType {
   };
 
   void Prepare(Work& work) const override {
-    const auto& [in, out] = work.state<Matrices>() = {.in = AsRows(work.in(0)), .out = AsRows(work.out(0))};
+    const TensorDesc in = AsRows(work.in(0)), out = AsRows(work.out(0));
+    work.state<Matrices>() = {.in = in, .out = out};
     work.Check(fc_check_forward(&in, &work.weight(0), &out));
     work.Check(fc_get_workspace_size(work.context(), &in, &work.weight(0), &out, &work.workspace_bytes));
   }

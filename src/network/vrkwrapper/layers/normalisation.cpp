@@ -198,8 +198,9 @@ struct LRN : InPlaceType {
 
   // The operator has two workspaces of floats. Neither outlives a run, so both lie in that of the net.
   void Prepare(Work& work) const override {
-    uint64_t &first = work.state<uint64_t>(), second = 0;
+    uint64_t first = 0, second = 0;
     work.Check(lrn_get_workspace_size(work.context(), &desc, &work.in(0), &work.out(0), &first, &second));
+    work.state<uint64_t>() = first;
     work.workspace_bytes = first + second;
   }
 
@@ -291,7 +292,8 @@ struct Softmax : InPlaceType {
   }
 
   void Prepare(Work& work) const override {
-    const TensorDesc& view = work.state<TensorDesc>() = ViewOf(work.in(0));
+    const TensorDesc view = ViewOf(work.in(0));
+    work.state<TensorDesc>() = view;
     work.Check(softmax_get_workspace_size(work.context(), kSoftmaxShifted, kSoftmaxPerPixel, &view, &view,
                                           &work.workspace_bytes));
   }

@@ -19,8 +19,14 @@ void TakeData(const std::vector<Tensor*>& blobs, OperandList& list) {
 
 DimSpan SpanOf(const TensorDesc& tensor, int begin_dim, int end_dim) {
   DimSpan span;
-  for (int dim = 0; dim < 4; ++dim)
-    (dim < begin_dim ? span.inner : dim < end_dim ? span.extent : span.outer) *= tensor.dims[dim];
+  for (int dim = 0; dim < 4; ++dim) {
+    if (dim < begin_dim)
+      span.inner *= tensor.dims[dim];
+    else if (dim < end_dim)
+      span.extent *= tensor.dims[dim];
+    else
+      span.outer *= tensor.dims[dim];
+  }
   return span;
 }
 

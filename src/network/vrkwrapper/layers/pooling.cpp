@@ -61,7 +61,8 @@ struct Pooling : Type {
   }
 
   void Prepare(Work& work) const override {
-    const PoolingDesc& desc = work.state<PoolingDesc>() = Describe(work);
+    const PoolingDesc desc = Describe(work);
+    work.state<PoolingDesc>() = desc;
     if (mode == kPoolingMax && work.out_count() != 2)
       work.Check(pooling_get_workspace_size(work.context(), &desc, &work.in(0), &work.out(0), &work.workspace_bytes));
   }
@@ -115,7 +116,8 @@ struct PoolingSpecific : Type {
   }
 
   void Prepare(Work& work) const override {
-    const PoolingSpecificDesc& desc = work.state<PoolingSpecificDesc>() = Describe(work);
+    const PoolingSpecificDesc desc = Describe(work);
+    work.state<PoolingSpecificDesc>() = desc;
     work.Check(
         poolingspecific_get_workspace_size(work.context(), &desc, &work.in(0), &work.out(0), &work.workspace_bytes));
   }

@@ -49,7 +49,9 @@ struct Recurrent : Type {
   }
 
   void Run(Work& work) const override {
-    const Operand absent, &input = work.in(0), &markers = work.in_count() > 1 ? work.in(1) : absent;
+    const Operand absent;
+    const Operand& input = work.in(0);
+    const Operand& markers = work.in_count() > 1 ? work.in(1) : absent;
     const Operand& static_input = work.in_count() > 2 ? work.in(2) : absent;
     const Operand& static_weights = work.in_count() > 2 ? work.weight(kStaticWeights) : absent;
     const Operand &recurrent_weights = work.weight(kRecurrentWeights), &bias = work.weight(kBias);

@@ -126,9 +126,19 @@ void Sift(Candidate candidate, int64_t hole, int64_t length, Candidate* heap) {
     heap[hole] = heap[child];
     hole = child;
   }
-  for (; hole > start && candidate.value < heap[(hole - 1) / 2].value; hole = (hole - 1) / 2)
-    heap[hole] = heap[(hole - 1) / 2];
+  while (hole > start && candidate.value < heap[(hole - 1) / 2].value) {
+    const int64_t parent = (hole - 1) / 2;
+    heap[hole] = heap[parent];
+    hole = parent;
+  }
   heap[hole] = candidate;
+}
+
+// The candidate at `outside` enters the heap of the first `length`, and the root takes its place.
+void SwapWithRoot(int64_t outside, int64_t length, Candidate* all) {
+  const Candidate entering = all[outside];
+  all[outside] = all[0];
+  Sift(entering, 0, length, all);
 }
 
 // Brings the k largest to the front, in falling order. Not std::partial_sort: the order among equal values would
@@ -136,8 +146,8 @@ void Sift(Candidate candidate, int64_t hole, int64_t length, Candidate* heap) {
 void SelectLargest(Candidate* all, int64_t count, int64_t k) {
   for (int64_t i = k / 2 - 1; i >= 0; --i) Sift(all[i], i, k, all);
   for (int64_t i = k; i < count; ++i)
-    if (all[i].value > all[0].value) Sift(std::exchange(all[i], all[0]), 0, k, all);
-  for (int64_t last = k - 1; last > 0; --last) Sift(std::exchange(all[last], all[0]), 0, last, all);
+    if (all[i].value > all[0].value) SwapWithRoot(i, k, all);
+  for (int64_t last = k - 1; last > 0; --last) SwapWithRoot(last, last, all);
 }
 
 // The places of the largest values, along an axis or in each whole image. With `out_max_val` an axis gets the values
@@ -215,7 +225,12 @@ struct ArgMax : Type {
       }
   }
 
-  void Run(Work& work) const override { work.in(0).elem_type == kUint8 ? Scan<uint8_t>(work) : Scan<float>(work); }
+  void Run(Work& work) const override {
+    if (work.in(0).elem_type == kUint8)
+      Scan<uint8_t>(work);
+    else
+      Scan<float>(work);
+  }
 };
 LAYER_CLASSES(ArgMaxBase, ArgMaxParameterBase, ArgMaxX86_ARM, ArgMaxParameterX86_ARM, ArgMaxExecutorX86_ARM);
 

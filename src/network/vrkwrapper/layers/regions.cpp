@@ -324,7 +324,8 @@ struct PositionSensitive : RegionPooling {
     read(spatial_scale, FIELD(spatial_scale));
     read(output_dim, FIELD(output_dim));
     read(group_size, FIELD(group_size));
-    pooled_h = pooled_w = group_size;
+    pooled_h = group_size;
+    pooled_w = group_size;
   }
 
   uint64_t UsedChannels() const { return Bytes(output_dim, group_size, group_size); }

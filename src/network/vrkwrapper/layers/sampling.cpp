@@ -136,20 +136,22 @@ struct WarpRules {
   const char *count, *batch, *flow_channels, *height, *width;
 };
 
+bool BottomsAgree(const Operands& io, int64_t (TensorDesc::*extent)() const) {
+  for (const Operand& in : io.ins().items)
+    if ((in.*extent)() != (io.in(0).*extent)()) return false;
+  return true;
+}
+
 void ShapeWarp(Operands& io, const WarpRules& rules) {
   const auto require = [&](bool holds, const char* message) {
     if (!holds) LogError(io.unit(), "%s", message);
     io.Require(holds);
   };
-  const auto all_agree = [&](int64_t (TensorDesc::*extent)() const) {
-    return std::ranges::all_of(io.ins().items,
-                               [&](const Operand& in) { return (in.*extent)() == (io.in(0).*extent)(); });
-  };
   require(io.in_count() == 2 * rules.pairs && io.out_count() == rules.pairs, rules.count);
-  require(all_agree(&TensorDesc::batch), rules.batch);
+  require(BottomsAgree(io, &TensorDesc::batch), rules.batch);
   for (size_t i = 0; i < rules.pairs; ++i) require(io.in(2 * i + 1).channels() == 2, rules.flow_channels);
-  require(all_agree(&TensorDesc::height), rules.height);
-  require(all_agree(&TensorDesc::width), rules.width);
+  require(BottomsAgree(io, &TensorDesc::height), rules.height);
+  require(BottomsAgree(io, &TensorDesc::width), rules.width);
   for (size_t i = 0; i < rules.pairs; ++i) {
     io.Require(io.in(2 * i).channels() == io.in(0).channels());
     io.out(i).copyShapeFrom(io.in(0));
