@@ -26,8 +26,8 @@ relative to it:
 custom  settings, handed to the component that asks for them
 caffe   a network. "dir" holds it in one of two forms, or in both; the library then takes the first.
         - For the layer engine: the description rel.prototxt.bin and the weights model.bin, two messages of the type
-          NetParameter. Weights go by layer name, so a description with "blobs" serves as both files:
-            protoc --encode=caffe.NetParameter -I src network/vrkwrapper/caffe.proto < net.txt > rel.prototxt.bin
+          NetParameter. Weights go by layer name, so a description with "blobs" serves as both files.
+          protoc makes them from a text.
         - For the runtime: model.vncr, made by vrk3_compiler.
         Without "dir" it stands for the network PACKAGE_MODEL, by the two names, that is compiled into the library.
         "outputs" are those that a run returns, in this order. Without them the layer engine goes by their names, the
@@ -37,6 +37,8 @@ caffe   a network. "dir" holds it in one of two forms, or in both; the library t
 pca     subtracts the mean and multiplies with the projection, which has a row for each value of the mean
 svm     a text file of libsvm
 norm    maps scores "src", which increase, to "dst"
+
+docs/own-package.md makes a package for each engine, step by step, and tells what to look at when one does not load.
 )";
 
 using kvsdk::Json;

@@ -6,9 +6,8 @@ int main(int argc, char** argv) {
   const bool half = std::erase(files, "--half") > 0;
   if (files.size() < 2 || files.size() > 3) {
     std::fputs(
-        "usage: vrk3_compiler NET.txt [WEIGHTS.bin] OUT.vncr [--half]; src/network/runtime/compiler/compiler.h "
-        "describes "
-        "NET.txt\n",
+        "usage: vrk3_compiler NET.txt [WEIGHTS.bin] OUT.vncr [--half]; "
+        "src/network/runtime/compiler/compiler.h describes NET.txt\n",
         stderr);
     return 2;
   }
