@@ -17,6 +17,9 @@
  *
  * For a camera, see cv_face_create_tracker. Link with the CMake target cvface::cvface, or with libcvface.so alone.
  *
+ * A damaged model package is safe to load. But a package decides how much memory and time it takes, and there is no
+ * budget: a description of 306 bytes can take 7.8 GB, one of 97 bytes can run for weeks. Load only packages you trust.
+ *
  * Functions may be called from any thread. A handle serves one call at a time. What a function gets is only read and
  * not needed after the call, unless its comment says otherwise. Once loaded, the library stays: dlclose does no harm,
  * but gives nothing back. Only its destroy function frees a handle and ends the second thread of a tracker; call that
@@ -267,8 +270,9 @@ CV_FACE_API void cv_face_release_detector_result(cv_face_result_t* faces, int co
 
 /* The score from which on a face is reported. Setting takes values above 0, but one below the package's own threshold
  * changes nothing. A STRICT flag holds beside this value, and getting does not show it.
- * A moon or a lamp passes for a face now and then: asking for a landmarks.point_score above 0.5 sorts out 19 of 20 such
- * finds, and 6 % of the real faces, mostly full profiles. */
+ * A moon or a lamp passes for a face now and then: asking for a landmarks.point_score above 0.5 sorts out 8 of 9 such
+ * finds. In group photos it also costs 12 % of the real faces: three in ten below 30 pixels, one in ten from 30 to 50,
+ * none above. A face that is upside down in the given orientation is found now and then, with useless landmarks. */
 CV_FACE_API cv_result_t cv_face_detect_get_threshold(cv_handle_t handle, float* threshold);
 CV_FACE_API cv_result_t cv_face_detect_set_threshold(cv_handle_t handle, float threshold);
 

@@ -52,8 +52,10 @@ bool Net::init(const NetModel& model) {
 bool Net::BuildSubNets() {
   BlobMap blobs;
   std::vector<std::unique_ptr<SubNet>> subnets;
-  for (const Group& group : SplitAtProposals(*model_))
-    if (!subnets.emplace_back(model_->CreateSubNet(0))->CreateLayers(*model_, group, blobs)) return false;
+  for (const Group& group : SplitAtProposals(*model_)) {
+    subnets.push_back(model_->CreateSubNet(0));
+    if (!subnets.back()->CreateLayers(*model_, group, blobs)) return false;
+  }
   if (subnets.size() == 2) subnets[1]->WatchProposalsOf(*subnets[0]);
 
   for (const auto& [name, tensor] : blobs) tensor->owner = this;
