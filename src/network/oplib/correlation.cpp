@@ -52,6 +52,11 @@ Geometry RowGrid(int64_t width, int64_t height, int64_t channels, int64_t kernel
   return g;
 }
 
+Geometry RowGrid(const Correlation1DDesc& desc, const TensorDesc& input) {
+  return RowGrid(input.width(), input.height(), input.channels(), desc.kernel_size, desc.pad, desc.max_displacement,
+                 desc.single_direction, desc.stride_1, desc.stride_2);
+}
+
 // Whether the geometry can be worked out.
 bool HasGeometry(const auto* desc, const TensorDesc* input) {
   return !AnyNull(desc, input) && Is4D(input) && desc->stride_1 != 0 && desc->stride_2 != 0 &&
@@ -141,9 +146,23 @@ void PadToHwc(const float* src, float* dst, int64_t channels, int64_t width, int
   std::fill_n(dst, border_rows, 0.f);
 }
 
-void NormalisePixels(float* pixels, int64_t count, int64_t channels) {
-  armMatrixSubAverageSumByRow(0, count, channels, channels, pixels, pixels);
-  armMatrixDivRmsByRow(count, channels, channels, pixels, pixels, 1e-9f);
+// Whether Correlation1D goes by matrices. If not, it goes by patches.
+bool GoesByMatrices(const Correlation1DDesc& desc) {
+  return desc.correlation_type == kCorrelationMultiply && desc.kernel_size == 1 && desc.stride_1 == 1 &&
+         desc.stride_2 == 1 && desc.max_displacement == desc.pad;
+}
+
+// One map as both ways read it: with its channels innermost, and normalised if that is asked for. Only patches need
+// the padding.
+void PrepareMap(const Correlation1DDesc& desc, const TensorDesc& input, const float* src, float* map) {
+  const bool padded = !GoesByMatrices(desc);
+  const int64_t pad = padded ? desc.pad : 0, pad_shift = padded ? desc.pad_shift : 0;
+  const int64_t radius = KernelRadius(desc.kernel_size), channels = input.channels();
+  correlation1d_pad_to_hwc(src, map, channels, input.width(), input.height(), pad, pad_shift, radius);
+  if (!desc.mvn) return;
+  const int64_t pixels = (input.height() + 2 * radius) * (input.width() + 2 * pad);
+  armMatrixSubAverageSumByRow(0, pixels, channels, channels, map, map);
+  armMatrixDivRmsByRow(pixels, channels, channels, map, map, 1e-9f);
 }
 
 // What a worker needs to multiply every pixel of a row with every pixel of the other map's row.
@@ -164,6 +183,34 @@ void CorrelateRow(const float* first, const float* second, const Geometry& g, in
       const int64_t partner = x + first_shift + d;
       dst[d * g.out_height * width + x] = partner >= 0 && partner < width ? products[x * width + partner] : 0;
     }
+}
+
+// Row by row, straight into the output. Each worker has RowProductBytes of the scratch.
+void CorrelateByMatrices(const OpContext& context, const Correlation1DDesc& desc, const Geometry& g, const float* first,
+                         const float* second, float* scratch, float* dst) {
+  const int64_t width = g.out_width, row_floats = width * g.channels;
+  const int64_t first_shift = desc.pad_shift - static_cast<int64_t>(desc.max_displacement);
+  ForRanges(context, g.out_height, [&](int64_t begin, int64_t end, int worker) {
+    float* const own = scratch + worker * RowProductBytes(width, g.channels) / sizeof(float);
+    for (int64_t y = begin; y < end; ++y)
+      CorrelateRow(first + y * row_floats, second + y * row_floats, g, first_shift, own, dst + y * width);
+  });
+}
+
+// The scratch takes the displacements of each pixel side by side, before they become the planes of the output.
+void CorrelateByPatches(const OpContext& context, const Correlation1DDesc& desc, const Geometry& g, const float* first,
+                        const float* second, float* scratch, float* dst, float alpha, float beta) {
+  const auto kernel =
+      desc.correlation_type == kCorrelationMultiply ? correlation1d_multiply_kernel : correlation1d_absdiff_kernel;
+  const int64_t grid_origin = desc.single_direction == 1 ? 0 : -g.radius;
+  ForRanges(context, g.out_height, [&](int64_t begin, int64_t end, int) {
+    const int64_t top = begin * desc.stride_1 * g.padded_width * g.channels;
+    kernel(g.out_width, end - begin, g.displacements, desc.max_displacement, grid_origin, g.grid_width,
+           desc.kernel_size, desc.stride_1, desc.stride_2, g.padded_width, g.channels, first + top, second + top,
+           scratch + begin * g.out_width * g.displacements);
+  });
+  const int64_t pixels = g.out_height * g.out_width;
+  transpose_scale(pixels, g.displacements, g.displacements, scratch, pixels, dst, alpha, beta);
 }
 
 // One group of one image of Correlation2d as a matrix product.
@@ -306,9 +353,7 @@ OpStatus correlation1d_get_param(const Correlation1DDesc* desc, uint64_t* pad, u
 OpStatus correlation1d_infer_shape(const Correlation1DDesc* desc, const TensorDesc* input, uint64_t* out_ndims,
                                    uint64_t* out_dims) {
   if (!HasGeometry(desc, input)) return kInvalidArguments;
-  return GiveOutputShape(RowGrid(input->width(), input->height(), input->channels(), desc->kernel_size, desc->pad,
-                                 desc->max_displacement, desc->single_direction, desc->stride_1, desc->stride_2),
-                         input->batch(), out_ndims, out_dims);
+  return GiveOutputShape(RowGrid(*desc, *input), input->batch(), out_ndims, out_dims);
 }
 
 OpStatus correlation1d_check(const Correlation1DDesc* desc, const TensorDesc* input, const TensorDesc* output) {
@@ -336,45 +381,18 @@ OpStatus correlation1d_get_workspace_size(const OpContext* context, const Tensor
   return kSuccess;
 }
 
-void correlation1d_forward_image(const OpContext& context, bool mvn, int64_t pad, int64_t max_displacement,
-                                 int64_t kernel_size, int64_t stride_1, int64_t stride_2, int32_t single_direction,
-                                 int64_t pad_shift, int64_t width, int64_t height, int64_t channels, const float* first,
-                                 const float* second, float* dst, float* workspace, uint32_t type, float alpha,
+void correlation1d_forward_image(const OpContext& context, const Correlation1DDesc& desc, const TensorDesc& input,
+                                 const float* first, const float* second, float* dst, float* workspace, float alpha,
                                  float beta) {
-  const Geometry g =
-      RowGrid(width, height, channels, kernel_size, pad, max_displacement, single_direction, stride_1, stride_2);
-  const bool by_matrices =
-      stride_1 == 1 && stride_2 == 1 && kernel_size == 1 && max_displacement == pad && type == kCorrelationMultiply;
-  const int64_t border = by_matrices ? 0 : pad, border_shift = by_matrices ? 0 : pad_shift;
-  const int64_t row_pixels = width + 2 * border, row_floats = row_pixels * channels;
+  const Geometry g = RowGrid(desc, input);
+  const float* const sources[] = {first, second};
   float* const maps[] = {workspace, workspace + g.PaddedFloats()};
-  float* const rest = workspace + 2 * g.PaddedFloats();
-
-  ForItems(context, Pool::kStatic, 2, [&](int64_t i, int) {
-    correlation1d_pad_to_hwc(i == 0 ? first : second, maps[i], channels, width, height, border, border_shift,
-                             KernelRadius(kernel_size));
-    if (mvn) NormalisePixels(maps[i], g.padded_height * row_pixels, channels);
-  });
-
-  if (by_matrices) {
-    ForRanges(context, height, [&](int64_t begin, int64_t end, int worker) {
-      float* const own = rest + worker * RowProductBytes(width, channels) / sizeof(float);
-      for (int64_t y = begin; y < end; ++y)
-        CorrelateRow(maps[0] + y * row_floats, maps[1] + y * row_floats, g, pad_shift - max_displacement, own,
-                     dst + y * width);
-    });
-    return;
-  }
-
-  const auto kernel = type == kCorrelationMultiply ? correlation1d_multiply_kernel : correlation1d_absdiff_kernel;
-  ForRanges(context, g.out_height, [&](int64_t begin, int64_t end, int) {
-    const int64_t top = begin * stride_1 * row_floats;
-    kernel(g.out_width, end - begin, g.displacements, max_displacement, single_direction == 1 ? 0 : -g.radius,
-           g.grid_width, kernel_size, stride_1, stride_2, g.padded_width, channels, maps[0] + top, maps[1] + top,
-           rest + begin * g.out_width * g.displacements);
-  });
-  const int64_t pixels = g.out_height * g.out_width;
-  transpose_scale(pixels, g.displacements, g.displacements, rest, pixels, dst, alpha, beta);
+  float* const scratch = workspace + 2 * g.PaddedFloats();
+  ForItems(context, Pool::kStatic, 2, [&](int64_t i, int) { PrepareMap(desc, input, sources[i], maps[i]); });
+  if (GoesByMatrices(desc))
+    CorrelateByMatrices(context, desc, g, maps[0], maps[1], scratch, dst);
+  else
+    CorrelateByPatches(context, desc, g, maps[0], maps[1], scratch, dst, alpha, beta);
 }
 
 OpStatus correlation1d_forward(const OpContext* context, const float* alpha, const TensorDesc* input,
@@ -383,11 +401,9 @@ OpStatus correlation1d_forward(const OpContext* context, const float* alpha, con
   if (!IsFloat32(input)) return kNotSupported;
   if (output->count == 0 || desc->correlation_type > kCorrelationAbsDiff) return kSuccess;
   for (int64_t n = 0; n < input->batch(); ++n)
-    correlation1d_forward_image(*context, desc->mvn, desc->pad, desc->max_displacement, desc->kernel_size,
-                                desc->stride_1, desc->stride_2, desc->single_direction, desc->pad_shift, input->width(),
-                                input->height(), input->channels(), first + n * input->image_size(),
+    correlation1d_forward_image(*context, *desc, *input, first + n * input->image_size(),
                                 second + n * input->image_size(), dst + n * output->image_size(),
-                                static_cast<float*>(workspace), desc->correlation_type, *alpha, *beta);
+                                static_cast<float*>(workspace), *alpha, *beta);
   return kSuccess;
 }
 

@@ -88,10 +88,8 @@ void correlation_forward_image(int64_t pad, int64_t max_displacement, int64_t ke
                                int64_t stride_2, int64_t width, int64_t height, int64_t channels, const float* first,
                                const float* second, float* dst, float* workspace, uint32_t type, float alpha,
                                float beta);
-void correlation1d_forward_image(const OpContext& context, bool mvn, int64_t pad, int64_t max_displacement,
-                                 int64_t kernel_size, int64_t stride_1, int64_t stride_2, int32_t single_direction,
-                                 int64_t pad_shift, int64_t width, int64_t height, int64_t channels, const float* first,
-                                 const float* second, float* dst, float* workspace, uint32_t type, float alpha,
+void correlation1d_forward_image(const OpContext& context, const Correlation1DDesc& desc, const TensorDesc& input,
+                                 const float* first, const float* second, float* dst, float* workspace, float alpha,
                                  float beta);
 void correlation_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height, int64_t pad);
 void correlation1d_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height,
