@@ -17,6 +17,15 @@ V All(float value) {
   else
     return vdupq_n_f32(value);
 }
+template <class V>
+V Load(const float* from) {
+  if constexpr (std::is_same_v<V, float>)
+    return *from;
+  else
+    return vld1q_f32(from);
+}
+inline void Store(float* to, float value) { *to = value; }
+inline void Store(float* to, float32x4_t value) { vst1q_f32(to, value); }
 inline float Fma(float a, float b, float sum) { return std::fma(a, b, sum); }
 inline float32x4_t Fma(float32x4_t a, float32x4_t b, float32x4_t sum) { return vfmaq_f32(sum, a, b); }
 inline float Greater(float most, float x) { return x > most ? x : most; }

@@ -13,7 +13,7 @@
 namespace oplib {
 namespace {
 
-using kernels::All, kernels::Fma, kernels::ForEach, kernels::LaneSum, kernels::Map;
+using kernels::All, kernels::Fma, kernels::ForEach, kernels::LaneSum, kernels::Load, kernels::Map, kernels::Store;
 
 float Sum(int64_t count, const float* values) {
   return LaneSum(count, [=](auto sum, auto load) { return sum + load(values); });
@@ -65,22 +65,39 @@ void softmax_prob_by_row(const OpContext& context, bool shifted, float alpha, co
   QMT::fmath::armMatrixProbByRow(1, images, size, size, alpha, shifted ? copy : src, beta, dst);
 }
 
-// The pixels `begin` to `end` of one image. Exponentials and quotients are taken in double precision.
+// Two steps for InDouble: each is rounded to a float only at its end.
+float64x2_t AddExp(float64x2_t x, float64x2_t sum) { return Exp(x) + sum; }
+float64x2_t AddShare(float64x2_t x, float64x2_t alpha, float64x2_t sum, float64x2_t old) {
+  return Exp(x) * alpha / sum + old;
+}
+
+// Over the channels of one pixel, or of four neighbours. With x[c] = src[c] - shift,
+//   dst[c] = alpha * e^x[c] / (e^x[0] + e^x[1] + ...) + beta * dst[c].
+// The shift is the largest of the channels, or 0.
+template <class V>
+void SoftmaxOverChannels(bool shifted, float alpha, int64_t plane, int64_t size, const float* src, float beta,
+                         float* dst) {
+  V shift = All<V>(0);
+  if (shifted) {
+    shift = Load<V>(src);
+    for (int64_t at = plane; at < size; at += plane) shift = kernels::Greater(shift, Load<V>(src + at));
+  }
+  V sum = All<V>(0);
+  for (int64_t at = 0; at < size; at += plane) sum = InDouble(AddExp, Load<V>(src + at) - shift, sum);
+  for (int64_t at = 0; at < size; at += plane) {
+    const V x = Load<V>(src + at) - shift;
+    const V old = beta == 0 ? All<V>(0) : Load<V>(dst + at) * beta;
+    Store(dst + at, InDouble(AddShare, x, All<V>(alpha), sum, old));
+  }
+}
+
+// The pixels `begin` to `end` of one image.
 void SoftmaxOfPixels(bool shifted, float alpha, const TensorDesc& input, int64_t begin, int64_t end, const float* src,
                      float beta, float* dst) {
   const int64_t plane = input.plane_size(), size = input.image_size();
-  const auto add_exp = [](float64x2_t x, float64x2_t sum) { return Exp(x) + sum; };
-  const auto share = [=](float64x2_t x, float64x2_t sum, float64x2_t old) {
-    return Exp(x) * double{alpha} / sum + old;
-  };
-  ForEach(begin, end, [&](auto load, auto store) {
-    const auto zero = All<decltype(load(src))>(0);
-    auto largest = shifted ? load(src) : zero, sum = zero;
-    for (int64_t at = plane; at < size && shifted; at += plane) largest = kernels::Greater(largest, load(src + at));
-    for (int64_t at = 0; at < size; at += plane) sum = InDouble(add_exp, load(src + at) - largest, sum);
-    for (int64_t at = 0; at < size; at += plane)
-      store(dst + at, InDouble(share, load(src + at) - largest, sum, beta == 0 ? zero : load(dst + at) * beta));
-  });
+  int64_t i = begin;
+  for (; i + 4 <= end; i += 4) SoftmaxOverChannels<float32x4_t>(shifted, alpha, plane, size, src + i, beta, dst + i);
+  for (; i < end; ++i) SoftmaxOverChannels<float>(shifted, alpha, plane, size, src + i, beta, dst + i);
 }
 
 // body(at) with the start of a channel's plane in each image.
