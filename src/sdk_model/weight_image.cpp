@@ -43,7 +43,8 @@ class Reader {
   std::span<const uint8_t> rest_;
 };
 
-// Memory for the floats is taken only when their bytes have been found.
+// Memory for the floats is taken only when the stored bytes have been found. For floats and halves that bounds it by
+// the size of the image.
 void ReadValues(Reader& in, uint32_t elements, google::protobuf::RepeatedField<float>* values) {
   const auto encoding = static_cast<vrk::Encoding>(in.Word());
   const uint32_t bytes = in.Word();
@@ -59,6 +60,8 @@ void ReadValues(Reader& in, uint32_t elements, google::protobuf::RepeatedField<f
   } else {
     Require(encoding == vrk::Encoding::kEncoded && bytes % 4 == 0, kWeightImageLength);
     const std::vector<uint32_t> words = in.List<uint32_t>(bytes / 4);
+    // A few words can stand for any number of floats, and are checked only as they are decoded. So this memory is taken
+    // first, also for words that are refused, and nothing but kMaxElements bounds it.
     values->Resize(elements, 0);
     const char* condition = nullptr;
     Require(vrk::TryConstantDecode(words.data(), bytes / 4, elements, values->mutable_data(), &condition),

@@ -20,7 +20,8 @@ enum class Op { kMax, kMaxWithIndex, kPaddedAverage, kAverage };
 constexpr bool Averages(Op op) { return op == Op::kPaddedAverage || op == Op::kAverage; }
 constexpr float Start(Op op) { return Averages(op) ? 0 : -FLT_MAX; }
 
-// Not-a-number is never a maximum.
+// This maximum passes over a quiet not-a-number. That of the packed forms, MaxOfPixels, hands it on: what a window with
+// one gives depends on the form that pooling_forward_max takes.
 template <Op op>
 float Combine(float a, float b) {
   return Averages(op) ? a + b : std::fmax(a, b);

@@ -1,6 +1,6 @@
 // Tensors of 8-bit codes: from floats and back, as plain planes (NCHW) and with four channels interleaved (NC4HW4),
-// where the last block of an image is filled up. Source and destination do not overlap. A null or a count below 1 does
-// nothing.
+// where the last block of an image is filled up. Source and destination do not overlap. A function that takes a `count`
+// does nothing when that is below 1, or when `src` or `dst` is null. No other pointer may be null.
 #pragma once
 
 #include <cstdint>

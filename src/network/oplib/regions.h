@@ -82,8 +82,8 @@ OpStatus rpnproposal_infer_shape(const TensorDesc* scores, const RpnProposalDesc
 OpStatus rpnproposal_check(const RpnProposalDesc* desc, const TensorDesc* scores, const TensorDesc* deltas,
                            const TensorDesc* image_info, const TensorDesc* output);
 
-// Records of at least five values: image index, x1, y1, x2, y2. Records of four lack the index; region i then lies in
-// image i.
+// `count` records of `length` values each, which is four or more. From five on, a record begins with image index, x1,
+// y1, x2, y2. One of four has only the corners, and region i then lies in image i; the forwards above refuse those.
 struct RegionList {
   const float* records;
   int64_t length, count;
