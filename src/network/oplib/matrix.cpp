@@ -42,10 +42,22 @@ constexpr struct ProductForm {
   decltype(&fmath::armGemmNN<float>) multiply;
   decltype(&fmath::armGemmNNGetSize<float>) workspace_size;
 } kProductForms[] = {
-    {false, false, fmath::armGemmNN<float>, fmath::armGemmNNGetSize<float>},
-    {false, true, fmath::armGemmNT<float>, fmath::armGemmNTGetSize<float>},
-    {true, false, fmath::armGemmTN<float>, fmath::armGemmTNGetSize<float>},
-    {true, true, fmath::armGemmTT<float>, fmath::armGemmTTGetSize<float>},
+    {.a_transposed = false,
+     .b_transposed = false,
+     .multiply = fmath::armGemmNN<float>,
+     .workspace_size = fmath::armGemmNNGetSize<float>},
+    {.a_transposed = false,
+     .b_transposed = true,
+     .multiply = fmath::armGemmNT<float>,
+     .workspace_size = fmath::armGemmNTGetSize<float>},
+    {.a_transposed = true,
+     .b_transposed = false,
+     .multiply = fmath::armGemmTN<float>,
+     .workspace_size = fmath::armGemmTNGetSize<float>},
+    {.a_transposed = true,
+     .b_transposed = true,
+     .multiply = fmath::armGemmTT<float>,
+     .workspace_size = fmath::armGemmTTGetSize<float>},
 };
 
 bool IsMatMulMode(uint32_t mode) { return mode >= kMatMulNN && mode <= kMatMulTT; }

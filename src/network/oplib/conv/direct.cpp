@@ -211,14 +211,30 @@ struct Form {
 };
 
 constexpr Form kForms[] = {
-    {3, 1, k3x3Stride1, convolution_direct3x3_s1_get_workspace_size, convolution_direct3x3_s1_forward,
-     convolution_direct3x3_s1_forward_parallel},
-    {3, 2, k3x3Stride2, convolution_direct3x3_s2_get_workspace_size, convolution_direct3x3_s2_forward,
-     convolution_direct3x3_s2_forward_parallel},
-    {5, 1, k5x5Stride1, convolution_direct5x5_s1_get_workspace_size, convolution_direct5x5_s1_forward,
-     convolution_direct5x5_s1_forward_parallel},
-    {5, 2, k5x5Stride2, convolution_direct5x5_s2_get_workspace_size, convolution_direct5x5_s2_forward,
-     convolution_direct5x5_s2_forward_parallel},
+    {.filter = 3,
+     .stride = 1,
+     .tiling = k3x3Stride1,
+     .workspace_size = convolution_direct3x3_s1_get_workspace_size,
+     .forward = convolution_direct3x3_s1_forward,
+     .forward_parallel = convolution_direct3x3_s1_forward_parallel},
+    {.filter = 3,
+     .stride = 2,
+     .tiling = k3x3Stride2,
+     .workspace_size = convolution_direct3x3_s2_get_workspace_size,
+     .forward = convolution_direct3x3_s2_forward,
+     .forward_parallel = convolution_direct3x3_s2_forward_parallel},
+    {.filter = 5,
+     .stride = 1,
+     .tiling = k5x5Stride1,
+     .workspace_size = convolution_direct5x5_s1_get_workspace_size,
+     .forward = convolution_direct5x5_s1_forward,
+     .forward_parallel = convolution_direct5x5_s1_forward_parallel},
+    {.filter = 5,
+     .stride = 2,
+     .tiling = k5x5Stride2,
+     .workspace_size = convolution_direct5x5_s2_get_workspace_size,
+     .forward = convolution_direct5x5_s2_forward,
+     .forward_parallel = convolution_direct5x5_s2_forward_parallel},
 };
 
 const Form* FormOf(const Conv& conv) {

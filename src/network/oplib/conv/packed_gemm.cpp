@@ -106,23 +106,42 @@ struct Cut {
   }
 };
 
-constexpr Cut k1x1Stride1 = {256, convolution_gemm_packed1x1_s1_parallel_mode};
-constexpr Cut k1x1Stride2 = {256, convolution_gemm_packed1x1_s2_parallel_mode};
-constexpr Cut k3x3Stride1 = {32, convolution_gemm_packed3x3_parallel_mode, convolution_gemm_packed3x3_s1_unfold_w12,
-                             convolution_gemm_packed3x3_s1_unfold_narrow};
-constexpr Cut k3x3Stride2 = {32, convolution_gemm_packed3x3_parallel_mode, convolution_gemm_packed3x3_s2_unfold_w12,
-                             convolution_gemm_packed3x3_s2_unfold_narrow};
-constexpr Cut k5x5Stride1 = {16, convolution_gemm_packed5x5_parallel_mode, convolution_gemm_packed5x5_s1_unfold_w12,
-                             convolution_gemm_packed5x5_s1_unfold_narrow};
-constexpr Cut k5x5Stride2 = {16, convolution_gemm_packed5x5_parallel_mode, convolution_gemm_packed5x5_s2_unfold_w12,
-                             convolution_gemm_packed5x5_s2_unfold_narrow};
-constexpr Cut kGeneral = {0, convolution_gemm_packed_parallel_mode, convolution_gemm_packed_unfold_w12,
-                          convolution_gemm_packed_unfold_narrow};
+constexpr Cut k1x1Stride1 = {.in_block = 256, .parallel_mode = convolution_gemm_packed1x1_s1_parallel_mode};
+constexpr Cut k1x1Stride2 = {.in_block = 256, .parallel_mode = convolution_gemm_packed1x1_s2_parallel_mode};
+constexpr Cut k3x3Stride1 = {.in_block = 32,
+                             .parallel_mode = convolution_gemm_packed3x3_parallel_mode,
+                             .wide = convolution_gemm_packed3x3_s1_unfold_w12,
+                             .narrow = convolution_gemm_packed3x3_s1_unfold_narrow};
+constexpr Cut k3x3Stride2 = {.in_block = 32,
+                             .parallel_mode = convolution_gemm_packed3x3_parallel_mode,
+                             .wide = convolution_gemm_packed3x3_s2_unfold_w12,
+                             .narrow = convolution_gemm_packed3x3_s2_unfold_narrow};
+constexpr Cut k5x5Stride1 = {.in_block = 16,
+                             .parallel_mode = convolution_gemm_packed5x5_parallel_mode,
+                             .wide = convolution_gemm_packed5x5_s1_unfold_w12,
+                             .narrow = convolution_gemm_packed5x5_s1_unfold_narrow};
+constexpr Cut k5x5Stride2 = {.in_block = 16,
+                             .parallel_mode = convolution_gemm_packed5x5_parallel_mode,
+                             .wide = convolution_gemm_packed5x5_s2_unfold_w12,
+                             .narrow = convolution_gemm_packed5x5_s2_unfold_narrow};
+constexpr Cut kGeneral = {.in_block = 0,
+                          .parallel_mode = convolution_gemm_packed_parallel_mode,
+                          .wide = convolution_gemm_packed_unfold_w12,
+                          .narrow = convolution_gemm_packed_unfold_narrow};
 
 // The rows that the first `channels` input channels have in the operand.
 uint64_t Depth(const Conv& conv, const Blocks& in, int64_t channels) {
   return Bytes(channels / in.step, RoundUp4(in.step * conv.Taps())) + RoundUp4(channels % in.step * conv.Taps());
 }
+
+// With several threads the reported size has a reserve behind the areas: so many bytes for each share of the work. Of
+// two phases that follow each other, only the larger counts. Callers count on the size; the bytes stay unused.
+constexpr uint64_t kTileReserve = 32;      // a tile, in any split
+constexpr uint64_t kPieceReserve = 152;    // a tile or run that one thread does alone
+constexpr uint64_t kThinningReserve = 32;  // a thread's part of the thinned copy, before such runs
+constexpr uint64_t kRunReserve = 80;       // a thread's part of a run that is split by channels
+constexpr uint64_t kGatherReserve = 120;   // a part of the gathering of a tile that is split by channels
+constexpr uint64_t kMultiplyReserve = 96;  // a thread's part of the products of such a tile
 
 // So many operands, and behind them the scratch of so many workers. Returns the bytes of both.
 uint64_t LayOut(Plan& plan, uint64_t operands, uint64_t operand_bytes, uint64_t workers, uint64_t scratch_bytes) {
@@ -139,11 +158,11 @@ void LayOutRuns(Plan& plan, const Conv& conv, const ChannelSteps& steps, uint64_
     const int64_t width = std::min(columns, kPixels);
     plan.bytes = LayOut(plan, 1, FloatBytes(depth, width), 1, FloatBytes(std::min(outputs, kOutputBlock), width));
   } else if (plan.split == Split::kByPieces) {
-    plan.bytes = LayOut(plan, threads, FloatBytes(depth, kPixels), threads, FloatBytes(outputs, kPixels)) +
-                 std::max(Bytes(152, runs), conv.IsPointwise(2) ? 32 * threads : 0);
+    plan.bytes = LayOut(plan, threads, FloatBytes(depth, kPixels), threads, FloatBytes(outputs, kPixels));
+    plan.bytes += std::max(Bytes(kPieceReserve, runs), conv.IsPointwise(2) ? kThinningReserve * threads : 0);
   } else {
-    plan.bytes = LayOut(plan, runs, FloatBytes(depth, kPixels), threads, FloatBytes(steps.most_out, kPixels)) +
-                 Bytes(80, threads, runs);
+    plan.bytes = LayOut(plan, runs, FloatBytes(depth, kPixels), threads, FloatBytes(steps.most_out, kPixels));
+    plan.bytes += Bytes(kRunReserve, threads, runs);
   }
 }
 
@@ -164,13 +183,15 @@ void LayOutTiles(Plan& plan, const Cut& cut, const Conv& conv, const ChannelStep
   if (plan.split == Split::kOneThread) {
     plan.bytes = LayOut(plan, 1, operand, 1, scratch(conv.c, outputs));
   } else if (plan.split == Split::kByPieces) {
-    plan.bytes = LayOut(plan, threads, operand, threads, scratch(conv.c, outputs)) + Bytes(32 + 152, tiles);
+    plan.bytes = LayOut(plan, threads, operand, threads, scratch(conv.c, outputs));
+    plan.bytes += Bytes(kTileReserve + kPieceReserve, tiles);
   } else {
     const bool general = cut.in_block == 0;
     const int64_t whole = conv.c / plan.in.step, rest = conv.c % plan.in.step;
     const int64_t inputs = general ? std::max(whole * plan.in.step, rest) : steps.most_in;
-    const uint64_t for_tile = 32 + std::max(120 * (general ? whole + 1 : threads), 96 * threads);
-    plan.bytes = LayOut(plan, tiles, operand, threads, scratch(inputs, steps.most_out)) + Bytes(for_tile, tiles);
+    const uint64_t gathers = general ? whole + 1 : threads;
+    plan.bytes = LayOut(plan, tiles, operand, threads, scratch(inputs, steps.most_out));
+    plan.bytes += Bytes(kTileReserve + std::max(kGatherReserve * gathers, kMultiplyReserve * threads), tiles);
   }
 }
 
@@ -301,21 +322,46 @@ constexpr auto convolution_gemm_packed5x5_s2_forward = OnCaller<Forward<k5x5Stri
 constexpr auto convolution_gemm_packed_im2col_forward = OnCaller<Forward<kGeneral>>;
 
 struct Form {
-  int filter, stride;
+  int filter = 0, stride = 0;  // 0: any
   const Cut& cut;
   ForwardFn *forward, *forward_parallel;
 };
 
 constexpr Form kFixedForms[] = {
-    {1, 1, k1x1Stride1, convolution_gemm_packed1x1_s1_forward, convolution_gemm_packed1x1_s1_forward_parallel},
-    {1, 2, k1x1Stride2, convolution_gemm_packed1x1_s2_forward, convolution_gemm_packed1x1_s2_forward_parallel},
-    {3, 1, k3x3Stride1, convolution_gemm_packed3x3_s1_forward, convolution_gemm_packed3x3_s1_forward_parallel},
-    {3, 2, k3x3Stride2, convolution_gemm_packed3x3_s2_forward, convolution_gemm_packed3x3_s2_forward_parallel},
-    {5, 1, k5x5Stride1, convolution_gemm_packed5x5_s1_forward, convolution_gemm_packed5x5_s1_forward_parallel},
-    {5, 2, k5x5Stride2, convolution_gemm_packed5x5_s2_forward, convolution_gemm_packed5x5_s2_forward_parallel},
+    {.filter = 1,
+     .stride = 1,
+     .cut = k1x1Stride1,
+     .forward = convolution_gemm_packed1x1_s1_forward,
+     .forward_parallel = convolution_gemm_packed1x1_s1_forward_parallel},
+    {.filter = 1,
+     .stride = 2,
+     .cut = k1x1Stride2,
+     .forward = convolution_gemm_packed1x1_s2_forward,
+     .forward_parallel = convolution_gemm_packed1x1_s2_forward_parallel},
+    {.filter = 3,
+     .stride = 1,
+     .cut = k3x3Stride1,
+     .forward = convolution_gemm_packed3x3_s1_forward,
+     .forward_parallel = convolution_gemm_packed3x3_s1_forward_parallel},
+    {.filter = 3,
+     .stride = 2,
+     .cut = k3x3Stride2,
+     .forward = convolution_gemm_packed3x3_s2_forward,
+     .forward_parallel = convolution_gemm_packed3x3_s2_forward_parallel},
+    {.filter = 5,
+     .stride = 1,
+     .cut = k5x5Stride1,
+     .forward = convolution_gemm_packed5x5_s1_forward,
+     .forward_parallel = convolution_gemm_packed5x5_s1_forward_parallel},
+    {.filter = 5,
+     .stride = 2,
+     .cut = k5x5Stride2,
+     .forward = convolution_gemm_packed5x5_s2_forward,
+     .forward_parallel = convolution_gemm_packed5x5_s2_forward_parallel},
 };
-constexpr Form kGeneralForm = {0, 0, kGeneral, convolution_gemm_packed_im2col_forward,
-                               convolution_gemm_packed_im2col_forward_parallel};
+constexpr Form kGeneralForm = {.cut = kGeneral,
+                               .forward = convolution_gemm_packed_im2col_forward,
+                               .forward_parallel = convolution_gemm_packed_im2col_forward_parallel};
 
 // The one choice of a form, so that the weights are read as they were packed.
 const Form& FormOf(const Conv& conv) {

@@ -212,13 +212,17 @@ struct Winograd {
 template <class F>
 constexpr Geometry kGeometry = {};
 template <>
-constexpr Geometry kGeometry<F2x3> = {F2x3::m, F2x3::n, 2304, convolution_winograd_f2_k3_parallel_mode};
+constexpr Geometry kGeometry<F2x3> = {
+    .m = F2x3::m, .n = F2x3::n, .reserve = 2304, .parallel_mode = convolution_winograd_f2_k3_parallel_mode};
 template <>
-constexpr Geometry kGeometry<F4x3> = {F4x3::m, F4x3::n, 9792, convolution_winograd_f4_k3_parallel_mode};
+constexpr Geometry kGeometry<F4x3> = {
+    .m = F4x3::m, .n = F4x3::n, .reserve = 9792, .parallel_mode = convolution_winograd_f4_k3_parallel_mode};
 template <>
-constexpr Geometry kGeometry<F4x5> = {F4x5::m, F4x5::n, 20480, convolution_winograd_f4_k5_parallel_mode};
+constexpr Geometry kGeometry<F4x5> = {
+    .m = F4x5::m, .n = F4x5::n, .reserve = 20480, .parallel_mode = convolution_winograd_f4_k5_parallel_mode};
 template <>
-constexpr Geometry kGeometry<F6x3> = {F6x3::m, F6x3::n, 21760, convolution_winograd_f6_k3_parallel_mode};
+constexpr Geometry kGeometry<F6x3> = {
+    .m = F6x3::m, .n = F6x3::n, .reserve = 21760, .parallel_mode = convolution_winograd_f6_k3_parallel_mode};
 
 template <class F>
 uint64_t WorkspaceSize(const Conv& conv, int threads) {
