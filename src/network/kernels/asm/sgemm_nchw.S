@@ -12,6 +12,43 @@
 // step (4 rows: an even and an odd step in turn); v26 to v28 columns of an even step, v29 to v31 of an odd one.
 #include "asm_common.inc"
 
+// The schedule: for each tile, after how many of a step's ROWS * VECTORS multiply-adds each load comes.
+//   high                    rows 4-7 of this step, in a tile of 8 rows
+//   low                     rows 0-3 of the next step
+//   first, second, third    the vectors of columns of the next step
+// The places change the speed, and never a result, as long as these rules hold:
+// - The loads behind one pointer keep their order: high before low, and first, second, third.
+// - With 8 rows, the first half of the multiply-adds reads rows 0-3, and the second half rows 4-7. So high has to be
+//   complete at the middle, and low may not begin before it. Every load is complete at the end of the step.
+// - Only high can have the place 0. A load in halves takes its place and the next two, and no other begins meanwhile.
+.macro SCHEDULE
+        .noaltmacro                     // which knows no arguments by name
+    .if HALVES
+        PLACES  tile_rows=8, tile_columns=12, high=1, first=4, second=7, third=10, low=13
+        PLACES  tile_rows=8, tile_columns=8, high=1, first=4, second=7, low=10
+        PLACES  tile_rows=4, tile_columns=12, first=1, low=4, second=7, third=10
+    .else
+        PLACES  tile_rows=8, tile_columns=12, high=4, first=8, second=12, low=16, third=20
+        PLACES  tile_rows=8, tile_columns=8, high=2, first=6, low=10, second=14
+        PLACES  tile_rows=8, tile_columns=4, high=0, first=2, low=4
+        PLACES  tile_rows=4, tile_columns=12, first=2, low=5, second=8, third=11
+        PLACES  tile_rows=4, tile_columns=8, first=1, low=3, second=6
+        PLACES  tile_rows=4, tile_columns=4, first=1, low=2
+    .endif
+        .altmacro
+.endm
+
+// One row of the schedule. It counts if it is that of the tile in work.
+.macro PLACES tile_rows, tile_columns, high=0, low, first, second=0, third=0
+    .if (ROWS == \tile_rows) && ((4 * VECTORS) == \tile_columns)
+        .set    AT_HIGH, \high
+        .set    AT_LOW, \low
+        .set    AT_FIRST, \first
+        .set    AT_SECOND, \second
+        .set    AT_THIRD, \third
+    .endif
+.endm
+
 // The next vector behind `pointer`, after `place` multiply-adds of a step. The Cortex-A55 stops for a load of 16 bytes,
 // but takes two halves and an insert beside three multiply-adds; x12 holds the upper half on its way.
 .macro LOAD_AT place, reg, pointer
@@ -28,8 +65,8 @@
     .endif
 .endm
 
-// The multiply-adds of a depth step, `odd` or not, with the loads that come between them at the places that the tile
-// names: the rows 4-7 of this step, then (`more`) columns and rows of the next.
+// The multiply-adds of a depth step, `odd` or not, with the loads that come between them at the places of the
+// schedule: the rows 4-7 of this step, then (`more`) columns and rows of the next.
 .macro STEP odd, more
         .set    N, 0
     .rept ROWS * VECTORS
@@ -46,13 +83,13 @@
         .set    N, N + 1
       .if \more
         .set    OTHER, 29 - 3 * \odd
-        LOAD_AT AT_COLUMNS, %(OTHER), x7
-        LOAD_AT AT_ROWS, %(NEXT_ROWS), x10
+        LOAD_AT AT_FIRST, %(OTHER), x7
+        LOAD_AT AT_LOW, %(NEXT_ROWS), x10
         .if VECTORS > 1
-        LOAD_AT AT_COLUMNS_2, %(OTHER + 1), x7
+        LOAD_AT AT_SECOND, %(OTHER + 1), x7
         .endif
         .if VECTORS > 2
-        LOAD_AT AT_COLUMNS_3, %(OTHER + 2), x7
+        LOAD_AT AT_THIRD, %(OTHER + 2), x7
         .endif
       .endif
     .endr
@@ -66,18 +103,14 @@
     .endr
 .endm
 
-.macro TILE rows_, vectors, high, columns_, rows_at, columns_2=0, columns_3=0
+.macro TILE rows_, vectors
         .set    ROWS, \rows_
         .set    VECTORS, \vectors
         .set    HALVES, 0
     .if (ROWS * VECTORS) >= 12          // a smaller tile has no room for them
         .set    HALVES, A55
     .endif
-        .set    AT_HIGH, \high
-        .set    AT_COLUMNS, \columns_
-        .set    AT_ROWS, \rows_at
-        .set    AT_COLUMNS_2, \columns_2
-        .set    AT_COLUMNS_3, \columns_3
+        SCHEDULE
         mov     x10, x0
         mov     x11, x5
         NEXT    24, x10
@@ -99,47 +132,47 @@
         add     x2, x2, #16 * ROWS * VECTORS
 .endm
 
-// A block of rows.    columns: 12, 8, 4; the places of the loads of rows 4-7, columns, rows, columns, columns
-.macro BLOCK height, places_3, places_2, places_1
+// A block of rows: tiles of 12 columns, then perhaps one of 8 or 4.
+.macro BLOCK height
         mov     x7, x1
         mov     x9, x4
 3:      subs    x9, x9, #12
         b.lt    4f
-        TILE    \height, 3, \places_3
+        TILE    \height, 3
         b       3b
 4:      cmn     x9, #4
         b.lt    5f
-        TILE    \height, 2, \places_2
+        TILE    \height, 2
         b       6f
 5:      cmn     x9, #8
         b.lt    6f
-        TILE    \height, 1, \places_1
+        TILE    \height, 1
 6:
 .endm
 
-// The places for the three tiles of 8 rows, then for those of 4.
-.macro PRODUCT high_3, high_2, high_1, low_3, low_2, low_1
+// Blocks of 8 rows, then perhaps one of 4.
+.macro PRODUCT
         SAVE_VECTORS
 7:      subs    x3, x3, #8
         b.lt    8f
-        BLOCK   8, <\high_3>, <\high_2>, <\high_1>
+        BLOCK   8
         add     x0, x0, x5, lsl #5
         b       7b
 8:      cmn     x3, #4
         b.lt    9f
-        BLOCK   4, <\low_3>, <\low_2>, <\low_1>
+        BLOCK   4
 9:      RESTORE_VECTORS
         ret
 .endm
 
 FUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
         .set    A55, 0
-        PRODUCT <4, 8, 16, 12, 20>, <2, 6, 10, 14>, <0, 2, 4>, <0, 2, 5, 8, 11>, <0, 1, 3, 6>, <0, 1, 2>
+        PRODUCT
 ENDFUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
 
 FUNC sgemm_nchw_a55, .hidden
         .set    A55, 1
-        PRODUCT <1, 4, 13, 7, 10>, <1, 4, 10, 7>, <0, 2, 4>, <0, 1, 4, 7, 10>, <0, 1, 3, 6>, <0, 1, 2>
+        PRODUCT
 ENDFUNC sgemm_nchw_a55
 
 // The same with 32-bit counts.
