@@ -106,7 +106,10 @@ class StaticPool : public Workers {
       wake_.wait(lock, [&] { return batch_ > finished || stopping_; });
       if (batch_ == finished) return;
       lock.unlock();
-      for (; !tasks.empty(); tasks.pop_back()) tasks.back().function(tasks.back().argument, worker);
+      while (!tasks.empty()) {
+        tasks.back().function(tasks.back().argument, worker);
+        tasks.pop_back();
+      }
       lock.lock();
       if (--pending_ == 0) done_.notify_one();
     }

@@ -67,9 +67,12 @@ void BestPath(const Frames& frames, Outputs* out) {
 // visit(begin, end) for every run of frames whose blank stays below the threshold.
 template <class Visit>
 void ForEachSection(const Frames& frames, float threshold, Visit visit) {
-  for (int64_t begin = 0, end = 0; begin < frames.count; begin = ++end) {
+  int64_t begin = 0;
+  while (begin < frames.count) {
+    int64_t end = begin;
     while (end < frames.count && !(frames[end][kBlank] >= threshold)) ++end;
     if (end > begin) visit(begin, end);
+    begin = end + 1;
   }
 }
 

@@ -288,7 +288,8 @@ void detectionoutput_compute(const DetectionOutputDesc* desc, int64_t images, in
       std::copy_n(loc + 4 * (location_classes - 1), 4, &offsets[4 * prior]);
     decode_bboxes_center_size({priors, offsets.size()}, priors + offsets.size(), offsets.data(), &boxes);
     for (const auto& [score, label, prior] : Detect(*desc, boxes, conf + image * prior_count * desc->num_classes)) {
-      if (++out_desc->dims[2] > out_desc->dims[1]) continue;
+      ++out_desc->dims[2];  // also for a record that finds no room
+      if (out_desc->dims[2] > out_desc->dims[1]) continue;
       const DetectionBox& box = boxes[prior];
       for (float value : {static_cast<float>(image), static_cast<float>(label), score}) *out++ = value;
       for (float edge : {box.xmin, box.ymin, box.xmax, box.ymax}) *out++ = ClampToUnit(edge);

@@ -22,7 +22,8 @@ int64_t Outer(const TensorDesc* tensor, uint64_t axis) {
 // `outer` runs of elements; the steps lead from the start of one to that of the next.
 template <class T>
 void CopyRuns(int64_t outer, int64_t run, const T* src, int64_t src_step, T* dst, int64_t dst_step) {
-  for (int64_t i = 0; i < outer && run > 0; ++i) std::copy_n(src + i * src_step, run, dst + i * dst_step);
+  if (run < 1) return;
+  for (int64_t i = 0; i < outer; ++i) std::copy_n(src + i * src_step, run, dst + i * dst_step);
 }
 
 void BlendRuns(int64_t outer, int64_t run, const float* src, int64_t src_step, float* dst, int64_t dst_step,
@@ -33,6 +34,15 @@ void BlendRuns(int64_t outer, int64_t run, const float* src, int64_t src_step, f
 
 bool CropFits(const CropDesc* desc, const TensorDesc* input) {
   return desc->crop_w <= input->dims[0] && desc->crop_h <= input->dims[1];
+}
+
+// Counts up like the digits of a number: an axis that comes to its end starts again, and the next one moves on.
+void StepToNextRow(uint64_t axes, const uint64_t* dims, uint64_t* place) {
+  for (uint64_t i = 1; i < axes; ++i) {
+    ++place[i];
+    if (place[i] < dims[i]) return;
+    place[i] = 0;
+  }
 }
 
 Shape Exchanged(const TensorDesc* input) {
@@ -59,7 +69,7 @@ void ForSubpixels(int64_t planes, int64_t height, int64_t width, int64_t factor,
       for (int64_t dx = 0; dx < factor; ++dx)
         for (int64_t y = 0; y < height; ++y) {
           const int64_t fine = ((plane * height + y) * factor + dy) * width * factor + dx;
-          for (int64_t x = 0; x < width; ++x) move(fine + x * factor, coarse++);
+          for (int64_t x = 0; x < width; ++x, ++coarse) move(fine + x * factor, coarse);
         }
 }
 
@@ -73,7 +83,8 @@ OpStatus concat_infer_shape(uint64_t axis, uint64_t input_count, const TensorDes
   for (const TensorDesc* input : std::span(inputs + 1, input_count - 1)) {
     Shape own = ShapeOf(input);
     if (!InRange(own[axis], shape[axis])) return kInvalidArguments;
-    own[axis] = shape[axis] += own[axis];
+    shape[axis] += own[axis];
+    own[axis] = shape[axis];  // only the other extents have to agree
     if (own != shape) return kMismatchedDimensions;
   }
   return GiveShape(shape, out_ndims, out_dims);
@@ -151,9 +162,13 @@ OpStatus slice_infer_shape(uint64_t axis, uint64_t output_count, uint64_t point_
     return kInvalidArguments;
 
   Shape shape = ShapeOf(input);
-  for (uint64_t i = 0, begin = 0; i < output_count; ++i, begin += shape[cut]) {
-    shape[cut] = point_count == 0 ? extent / output_count : (i < point_count ? points[i] : extent) - begin;
+  uint64_t begin = 0;
+  for (uint64_t i = 0; i < output_count; ++i) {
+    uint64_t end = extent;
+    if (i + 1 < output_count) end = point_count > 0 ? points[i] : begin + extent / output_count;
+    shape[cut] = end - begin;
     if (const OpStatus status = GiveShape(shape, out_ndims, out_dims + 4 * i, input->ndims)) return status;
+    begin = end;
   }
   return kSuccess;
 }
@@ -254,7 +269,7 @@ OpStatus permute_forward(const OpContext*, uint64_t axes, const uint64_t* order,
     for (uint64_t i = 1; i < axes; ++i) from += place[i] * input->strides[order[i]];
     for (uint64_t x = 0; x < width; ++x)
       dst[x] = result_share * from[x * step] + (old_share == 0 ? 0 : old_share * dst[x]);
-    for (uint64_t i = 1; i < axes && ++place[i] == output->dims[i]; ++i) place[i] = 0;
+    StepToNextRow(axes, output->dims, place);
   }
   return kSuccess;
 }

@@ -25,8 +25,10 @@ void MultiplyRow(const OpContext& context, int64_t outputs, int64_t inputs, cons
   const int64_t depth = InFours(inputs);
   float* sums = workspace;
   if (depth != inputs) {
-    sums = std::fill_n(std::copy_n(x, inputs, workspace), depth - inputs, 0.0f);
+    std::copy_n(x, inputs, workspace);
+    std::fill(workspace + inputs, workspace + depth, 0.0f);
     x = workspace;
+    sums = workspace + depth;
   }
   ForRanges(context, (outputs + kBand - 1) / kBand, [&](int64_t begin, int64_t end, int) {
     const int64_t first = begin * kBand, count = std::min(end * kBand, outputs) - first;

@@ -20,8 +20,11 @@ void RunOwnItems(void* argument, int worker) {
 
 void RunNextItems(void* argument, int worker) {
   Job& job = *static_cast<Job*>(argument);
-  for (int64_t item; (item = job.next.fetch_add(1, std::memory_order_relaxed)) < job.items;)
+  while (true) {
+    const int64_t item = job.next.fetch_add(1, std::memory_order_relaxed);
+    if (item >= job.items) return;
     job.run(job.body, item, worker);
+  }
 }
 
 }  // namespace

@@ -191,8 +191,9 @@ void PackedMax(int64_t planes, int64_t height, int64_t width, int64_t out_h, int
                int64_t pad_w, const float* src, void* workspace, float* dst) {
   const PackedAxis down(kWindow, out_h), across(kWindow, out_w);
   float* const init = static_cast<float*>(workspace);
-  float* const in = std::fill_n(init, 4, -FLT_MAX);
+  float* const in = init + 4;
   float* const out = in + 4 * down.in * across.in;
+  std::fill_n(init, 4, -FLT_MAX);
   for (int64_t plane = 0; plane < planes; plane += 4) {
     const int count = static_cast<int>(std::min<int64_t>(planes - plane, 4));
     JoinWindow(src + plane * height * width, count, height, width, -pad_h, -pad_w, down.in, across.in, -FLT_MAX, in);

@@ -128,7 +128,8 @@ void NormalizeChannels(const OpContext& context, const TensorDesc& input, const 
   ForRanges(context, input.channels(), [&](int64_t begin, int64_t end, int) {
     for (int64_t c = begin; c < end; ++c) {
       const Moments moments = moments_of(c);
-      const float factor = factors[c] = scale[c] / std::sqrt(moments.variance + eps), offset = shift[c];
+      const float factor = scale[c] / std::sqrt(moments.variance + eps), offset = shift[c];
+      factors[c] = factor;
       const auto normalized = [=]<class V>(V x) { return Fma(x - moments.mean, All<V>(factor), All<V>(offset)); };
       ForPlanesOf(input, c, [&](int64_t at) { Map(input.plane_size(), dst + at, normalized, src + at); });
     }

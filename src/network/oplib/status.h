@@ -28,8 +28,10 @@ constexpr uint64_t kSizeLimit = uint64_t{1} << 56;
 template <class... Factors>
 constexpr uint64_t Bytes(Factors... factors) {
   uint64_t product = 1;
-  for (uint64_t factor : {static_cast<uint64_t>(factors)...})
-    product = __builtin_mul_overflow(product, factor, &product) ? kSizeLimit : std::min(product, kSizeLimit);
+  for (uint64_t factor : {static_cast<uint64_t>(factors)...}) {
+    const bool wrapped = __builtin_mul_overflow(product, factor, &product);
+    product = wrapped ? kSizeLimit : std::min(product, kSizeLimit);
+  }
   return product;
 }
 

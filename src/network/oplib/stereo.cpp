@@ -70,7 +70,8 @@ void SumBlocks(const int16_t* costs, int64_t width, int64_t height, float* dst) 
     for (int64_t x = 0; x < width; ++x) {
       const int after = column(std::min(x + 1, width - 1));
       *dst++ = static_cast<int16_t>(before + here + after);
-      before = std::exchange(here, after);
+      before = here;
+      here = after;
     }
   }
 }

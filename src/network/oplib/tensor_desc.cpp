@@ -53,8 +53,9 @@ OpStatus tensor_desc_set_nd_strided(uint32_t elem_type, uint64_t ndims, const ui
   desc->ndims = ndims;
   desc->count = desc->padded_count = 1;
   for (uint64_t i = 0; i < kMaxDims; ++i) {
-    const uint64_t extent = desc->dims[i] = i < ndims ? dims[i] : 1;
+    const uint64_t extent = i < ndims ? dims[i] : 1;
     const bool padded = i == 2 && i < ndims;
+    desc->dims[i] = extent;
     desc->strides[i] = strides[std::min(i, ndims - 1)];
     desc->count = Bytes(desc->count, extent);
     desc->padded_count = Bytes(desc->padded_count, padded ? base::RoundUp<uint64_t>(Bytes(extent), 4) : extent);

@@ -7,7 +7,6 @@
 #include <functional>
 #include <numeric>
 #include <random>
-#include <utility>
 
 #include "network/fmath/fmath.h"
 #include "network/kernels/lanes.h"
@@ -101,7 +100,11 @@ void vec_scatter_axpy(uint64_t n, const uint32_t* index, const float* x, float* 
 }
 
 void vec_swap_scaled(uint64_t n, float* x, float* y, float a, float b) {
-  for (uint64_t i = 0; i < n; ++i) x[i] = b * std::exchange(y[i], a * x[i]);
+  for (uint64_t i = 0; i < n; ++i) {
+    const float old_y = y[i];
+    y[i] = a * x[i];
+    x[i] = b * old_y;
+  }
 }
 
 void vec_sigmoid(uint64_t n, const float* x, float* y, float alpha, float beta) {
