@@ -3,7 +3,6 @@
 #include <cmath>
 #include <span>
 #include <string_view>
-#include <utility>
 
 #include "api/attribute_history.h"
 #include "api/face_record.h"
@@ -45,22 +44,11 @@ constexpr PackageLines kPackageLines = {
     .unloader = "ReleaseModel"};
 
 // ---- Gender ----
-// Scores are those for "male". Below kFemaleBelow a face is female, and twice its score lies below kLeastMale.
 
 constexpr float kFemaleBelow = 0.255f;
-constexpr double kLeastMale = 0.51;
-constexpr float kTrustedLandmarks = 9;  // above this point_score a face uses its history
+constexpr double kLeastMale = 0.51;     // as a float it is a little less, and counts as below this limit
+constexpr float kTrustedLandmarks = 9;  // a point_score
 constexpr int32_t kNoId = -1;
-
-struct Gender {
-  bool male;
-  float score;
-};
-
-Gender Decide(std::string_view likeliest, float score) {
-  if (likeliest == "Female" && score < kFemaleBelow) return {false, 2 * score};
-  return {true, score >= kLeastMale ? score : std::min(2 * score, 1.f)};
-}
 
 // Whether the middle half of the face lies in the image.
 bool IsInside(const cv_face_landmarks_t& landmarks, const cv_image_t& image) {
@@ -70,26 +58,52 @@ bool IsInside(const cv_face_landmarks_t& landmarks, const cv_image_t& image) {
          quarter(box.right, box.left) < image.width && quarter(box.bottom, box.top) < image.height;
 }
 
-// Enters this frame's score into the history, and returns the score to decide by. A face that is first seen at the
-// border gets kLeastMale in place of its own.
-float Steady(const base::ApiLog& log, ScoreHistory& id_map, const cv_face_result_t& face, bool inside, float* score) {
-  if (face.id == kNoId) id_map.erase(kNoId);
-  const int known = queue_id(id_map, face.id);
-  log(1, "Landmarks score :%f\n", face.landmarks.point_score);
-  const bool trusted = face.landmarks.point_score > kTrustedLandmarks;
-  if (inside) {
-    log(1, "update cache\n");
-    if (trusted) insert_id(id_map, face.id, *score);
-  } else if (known == 0) {
-    log(1, "insert now id\n");
-    *score = static_cast<float>(kLeastMale);
-    insert_id(id_map, face.id, *score);
+// What this frame tells of a face.
+struct Sighting {
+  bool female_wins;  // "Female" is the network's likeliest label
+  float male_score;
+  bool inside;
+  bool steadied;  // every face is, but the first after a reset
+};
+
+struct Gender {
+  bool male;
+  float score;
+  float own_score;  // for the log: the sighting's, or what has taken its place
+};
+
+// The whole rule, from the network's answer to the caller's.
+Gender DecideGender(const base::ApiLog& log, ScoreHistory& id_map, const cv_face_result_t& face, const Sighting& seen) {
+  // Which male score counts. A face with trusted landmarks goes by the mean of its history, and adds to that while it
+  // is inside the image. Any other goes by its own score. For a face that is at the border and has no history yet,
+  // kLeastMale takes the place of its own score and starts the history.
+  float own = seen.male_score, score = own;
+  if (seen.steadied) {
+    if (face.id == kNoId) id_map.erase(kNoId);
+    const int known = queue_id(id_map, face.id);
+    log(1, "Landmarks score :%f\n", face.landmarks.point_score);
+    const bool trusted = face.landmarks.point_score > kTrustedLandmarks;
+    if (seen.inside) {
+      log(1, "update cache\n");
+      if (trusted) insert_id(id_map, face.id, own);
+    } else if (known == 0) {
+      log(1, "insert now id\n");
+      own = static_cast<float>(kLeastMale);
+      insert_id(id_map, face.id, own);
+    }
+    print_map_info(id_map);
+    log(1, "attribute_face_id:%d count:%d\n", face.id, known);
+    score = trusted ? get_gender_cache_score(id_map, face.id) : own;
+    log(1, "attribute_test_1 id:%d %f\n", face.id, score);
   }
-  print_map_info(id_map);
-  log(1, "attribute_face_id:%d count:%d\n", face.id, known);
-  const float steady = trusted ? get_gender_cache_score(id_map, face.id) : *score;
-  log(1, "attribute_test_1 id:%d %f\n", face.id, steady);
-  return steady;
+
+  // What that score gives. Only below kLeastMale is it doubled, so the result jumps there: 0.50 gives 1, and 0.52 gives
+  // 0.52. A steadied male is never reported with the score of a female.
+  if (seen.female_wins && score < kFemaleBelow) return {.male = false, .score = 2 * score, .own_score = own};
+  if (score >= kLeastMale) return {.male = true, .score = score, .own_score = own};
+  float doubled = std::min(2 * score, 1.f);
+  if (seen.steadied) doubled = std::max(doubled, static_cast<float>(kLeastMale));
+  return {.male = true, .score = doubled, .own_score = own};
 }
 
 void DecodeGender(const base::ApiLog& log, ClassifyHandle& handle, const cv_attribute_category_t& category,
@@ -97,21 +111,24 @@ void DecodeGender(const base::ApiLog& log, ClassifyHandle& handle, const cv_attr
   if (category.label_count < 2) return;
   static unsigned decisions = 0;  // behind face_sdk_mutex
   const cv_attribute_label_t& likeliest = category.labels[category.label_index];
-  float score = category.labels[1].score;
+  const float score = category.labels[1].score;
   log(1, "attribute_test_1 face id:%d index:%u gender:%s score:%.2lf score2:%f\n", face.id, decisions++,
       likeliest.label, likeliest.score, score);
   const auto [voted, mean] =
       add_cache(face.id, category.category, likeliest.label, handle.cache_length, handle.attribute_cache, score);
   log(1, "attribute_face_id:%d gender:%s score:%.2lf\n", face.id, voted.c_str(), mean);
 
-  const bool single_frame = std::exchange(handle.after_reset, false);
-  Gender gender = Decide(likeliest.label, single_frame ? score : Steady(log, handle.id_map, face, inside, &score));
-  if (gender.male && !single_frame) gender.score = std::max(gender.score, static_cast<float>(kLeastMale));
+  const Sighting seen = {.female_wins = std::string_view(likeliest.label) == "Female",
+                         .male_score = score,
+                         .inside = inside,
+                         .steadied = !handle.after_reset};
+  handle.after_reset = false;
+  const Gender gender = DecideGender(log, handle.id_map, face, seen);
   out->gender = gender.male;
   out->gender_score = gender.score;
   log(1, "attribute_test_1 output id:%d gender:%d:%s score:%f female_thr:%f result_score:%f frame_count:%u\n", face.id,
-      out->gender, gender.male ? "Male" : "Female", gender.score, kFemaleBelow, single_frame ? gender.score : score,
-      handle.frame_count);
+      out->gender, gender.male ? "Male" : "Female", gender.score, kFemaleBelow,
+      seen.steadied ? gender.own_score : gender.score, handle.frame_count);
 }
 
 // ---- The other categories ----

@@ -353,6 +353,8 @@ TEST_F(Attributes, GenderIsSteadiedById) {
       {{7, 0.9f, 1, 0.9f}, {7, 0.9f, 1, 0.9f}, {7, 0.1f, 1, 0.63333f}},
       {{-1, 0.9f, 1, 0.9f}, {-1, 0.9f, 1, 0.9f}, {-1, 0.1f, 0, 0.2f}},
       {{1, 0.9f, 1, 0.9f}, {0, 0.1f, 0, 0.2f}, {1, 0.3f, 1, 0.6f}, {0, 0.3f, 0, 0.4f}},
+      // A frame in which "Male" wins is male against its history, with the least score of a male.
+      {{7, 0.01f, 0, 0.02f}, {7, 0.01f, 0, 0.02f}, {7, 0.6f, 1, 0.51f}},
       // Landmarks that are not trusted neither use the history nor add to it.
       {{7, 0.9f, 1, 0.9f}, {7, 0.1f, 0, 0.2f, 9}, {7, 0.7f, 1, 0.8f}},
       {{7, 0.3f, 1, 0.6f, 1}, {7, 0.26f, 1, 0.52f, 1}},
