@@ -39,6 +39,25 @@ ReadyLayer Describe(const Layer& layer) {
   return ready;
 }
 
+// The layers with their descriptors, still without constants.
+std::vector<ReadyLayer> setupConvDescs(const std::vector<Layer>& layers) {
+  std::vector<ReadyLayer> described;
+  for (const Layer& layer : layers) described.push_back(Describe(layer));
+  return described;
+}
+
+std::vector<DigestText> DigestsOf(const std::vector<std::string>& names) {
+  std::vector<DigestText> digests;
+  for (const std::string& name : names) digests.push_back(DigestOf(name.c_str()));
+  return digests;
+}
+
+uint64_t CountConstants(const std::vector<ReadyLayer>& layers) {
+  uint64_t count = 0;
+  for (const ReadyLayer& layer : layers) count += layer.weight_desc.count + layer.bias_desc.count;
+  return count;
+}
+
 // The next halves as floats. False without memory.
 bool Take(const uint16_t*& halves, const TensorDesc& desc, base::FreePtr<float>& floats) {
   if (desc.count == 0) return true;
@@ -54,6 +73,15 @@ bool PackRows(ReadyLayer& layer) {
   if (!packed) return false;
   fc_pack_weights(layer.channels, layer.in_channels, layer.weights.get(), packed.get());
   layer.weights = std::move(packed);
+  return true;
+}
+
+// Gives each layer its floats. False without memory.
+bool LoadConstants(const uint16_t* halves, std::vector<ReadyLayer>& layers) {
+  for (ReadyLayer& layer : layers) {
+    if (!Take(halves, layer.weight_desc, layer.weights) || !Take(halves, layer.bias_desc, layer.bias)) return false;
+    if (layer.op == Op::kFull && !PackRows(layer)) return false;
+  }
   return true;
 }
 
@@ -73,33 +101,23 @@ DigestText DigestOf(const char* name) {
 }
 
 std::shared_ptr<const ReadyNetwork> CompiledNetwork::Ready() {
-  if (!ready_) ready_ = setupConvDescs();
+  if (!ready_) ready_ = Build();
   return ready_;
 }
 
-std::shared_ptr<const ReadyNetwork> CompiledNetwork::setupConvDescs() const {
+std::shared_ptr<const ReadyNetwork> CompiledNetwork::Build() const {
   const Architecture plan = architecture_();
-  auto made = std::make_shared<ReadyNetwork>();
-  made->side = plan.side;
-  made->outputs = plan.outputs;
-  for (const std::string& layer : plan.layer_names) made->layer_names.push_back(DigestOf(layer.c_str()));
-  for (const std::string& blob : plan.blob_names) made->blob_names.push_back(DigestOf(blob.c_str()));
-
-  uint64_t count = 0;
-  for (const Layer& layer : plan.layers) {
-    const ReadyLayer& described = made->layers.emplace_back(Describe(layer));
-    count += described.weight_desc.count + described.bias_desc.count;
-  }
-  if (count * sizeof(uint16_t) != static_cast<uint64_t>(end_ - begin_)) {
+  ReadyNetwork network = {.side = plan.side,
+                          .layers = setupConvDescs(plan.layers),
+                          .outputs = plan.outputs,
+                          .layer_names = DigestsOf(plan.layer_names),
+                          .blob_names = DigestsOf(plan.blob_names)};
+  if (CountConstants(network.layers) * sizeof(uint16_t) != static_cast<uint64_t>(end_ - begin_)) {
     base::PrintModelFailure("%s: no constants in this build", name_);
     return nullptr;
   }
-  const auto* halves = reinterpret_cast<const uint16_t*>(begin_);
-  for (ReadyLayer& layer : made->layers) {
-    if (!Take(halves, layer.weight_desc, layer.weights) || !Take(halves, layer.bias_desc, layer.bias)) return nullptr;
-    if (layer.op == Op::kFull && !PackRows(layer)) return nullptr;
-  }
-  return made;
+  if (!LoadConstants(reinterpret_cast<const uint16_t*>(begin_), network.layers)) return nullptr;
+  return std::make_shared<const ReadyNetwork>(std::move(network));
 }
 
 }  // namespace qmt::compiled

@@ -45,8 +45,8 @@ class CompiledNetwork {
   std::shared_ptr<const ReadyNetwork> Ready();
 
  private:
-  // With the descriptors of the layers come and go their floats and the digests of all names.
-  std::shared_ptr<const ReadyNetwork> setupConvDescs() const;
+  std::shared_ptr<const ReadyNetwork> Build() const;
+  // With the descriptors of the layers go their floats and the digests of all names.
   void releaseConvDescs() { ready_ = nullptr; }
 
   const char* name_;
