@@ -68,18 +68,30 @@ T ValueOf(uint8_t byte) {
     return byte;
 }
 
+// One byte of every pixel, row after row, into values that lie `step` apart.
 template <class T>
-void WriteChannels(const cv_image_t& patch, int channels, bool interleaved, T* out) {
+void WriteChannel(const cv_image_t& patch, int byte, ptrdiff_t step, T* out) {
+  const ptrdiff_t pixel_size = std::ssize(ChannelOrder(patch.pixel_format)), stride = RowStride(patch);
+  const uint8_t* in = cv_image_get_data(&patch, 0) + byte;
+  for (ptrdiff_t y = 0; y < patch.height; ++y)
+    for (ptrdiff_t x = 0; x < patch.width; ++x)
+      out[(y * patch.width + x) * step] = ValueOf<T>(in[y * stride + x * pixel_size]);
+}
+
+// Plane after plane.
+template <class T>
+void WritePlanar(const cv_image_t& patch, int channels, T* out) {
   const std::span<const int> order = ChannelOrder(patch.pixel_format);
-  const ptrdiff_t pixel_size = std::ssize(order), stride = RowStride(patch);
-  const ptrdiff_t step = interleaved ? channels : 1, plane = interleaved ? 1 : ptrdiff_t{patch.width} * patch.height;
-  const bool whole_pixels = interleaved && channels == pixel_size;  // they keep their own order
-  for (int c = 0; c < channels; ++c) {
-    const uint8_t* in = cv_image_get_data(&patch, 0) + (whole_pixels ? c : order[c]);
-    for (ptrdiff_t y = 0; y < patch.height; ++y)
-      for (ptrdiff_t x = 0; x < patch.width; ++x)
-        out[c * plane + (y * patch.width + x) * step] = ValueOf<T>(in[y * stride + x * pixel_size]);
-  }
+  const ptrdiff_t plane = ptrdiff_t{patch.width} * patch.height;
+  for (int c = 0; c < channels; ++c) WriteChannel(patch, order[c], 1, out + c * plane);
+}
+
+// Pixel after pixel. Pixels that keep all their bytes also keep their own order.
+template <class T>
+void WriteInterleaved(const cv_image_t& patch, int channels, T* out) {
+  const std::span<const int> order = ChannelOrder(patch.pixel_format);
+  const bool whole_pixels = channels == std::ssize(order);
+  for (int c = 0; c < channels; ++c) WriteChannel(patch, whole_pixels ? c : order[c], channels, out + c);
 }
 
 template <class T>
@@ -93,7 +105,8 @@ cv_result_t CutPatches(const cv_image_t& images, int count, const Entry& entry, 
     if (!code && !whole_image) code = patch.Crop(Window(images, entry));
     if (!code) code = patch.ResizeTo(entry.final_width, entry.final_size);
     if (code) return code;
-    WriteChannels(patch.get(), entry.channel, interleaved, out + i * ValuesPerImage(entry));
+    const auto write = interleaved ? WriteInterleaved<T> : WritePlanar<T>;
+    write(patch.get(), entry.channel, out + i * ValuesPerImage(entry));
   }
   return CV_OK;
 }
