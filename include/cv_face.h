@@ -210,9 +210,12 @@ typedef struct cv_face_result_t {
   uint8_t points_ext_occlusion[CV_FACE_MAX_EXTENDED_POINTS]; /* non-zero for a VISIBLE point */
 } cv_face_result_t;
 
+/* Go by `gender`. For a female face gender_score lies below 0.51, and the lower, the surer. For a male one it lies from
+ * 0.51 to 1, but is no measure of certainty: as the network gets surer it rises to 1, falls back to 0.51 and rises
+ * again (a network's 0.50 gives 1, its 0.52 gives 0.52). Do not rank male faces by it or set a higher threshold. */
 typedef struct cv_face_attribute_classify_t {
   int32_t gender;      /* 1 male, 0 female */
-  float gender_score;  /* from 0, surely female, to 1, surely male; below 0.51 for a face that counts as female */
+  float gender_score;  /* 0 to 1 */
   float age;           /* years */
   uint32_t yellow : 6, black : 6, white : 6, brown : 6, unused : 8; /* each 0 to 50; only with a category "Race" */
 } cv_face_attribute_classify_t;

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Runs the commands of docs/own-package.md as they stand, and compares what they print last with what the page shows."""
+"""Runs the commands of docs/own-package.md as they stand, and compares their last lines with those of the page."""
 import pathlib
 import re
 import subprocess
