@@ -489,8 +489,8 @@ CV_FACE_API void cv_common_image_release(cv_image_t* image);
 /* A constant text such as "v6.11.10-vrk". */
 CV_FACE_API const char* cv_face_get_version(void);
 
-/* Logs every call (1), or only failures and a few lines for each new handle (0, the default). The lines go to the Android
- * log, elsewhere to standard error. */
+/* Logs every call (1), or only failures and a few lines for each new handle (0, the default). The lines go to the
+ * Android log, elsewhere to standard error. */
 CV_FACE_API void cv_face_open_log(uint8_t on);
 
 /* Write the built-in models of the detector, of the tracker, or of both to the log. */

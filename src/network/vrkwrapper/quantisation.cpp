@@ -10,8 +10,8 @@ namespace {
 constexpr oplib::QuantParam kDefault = {.step = 1, .range_min = 0, .range_max = 255, .zero_point = 0};
 
 struct Entry {
-  std::optional<float> step = {}, range_min = {}, range_max = {};
-  std::optional<uint32_t> zero_point = {};
+  std::optional<float> step, range_min, range_max;
+  std::optional<uint32_t> zero_point;
   bool adjust_range = false;
 
   bool HasStep() const { return step && zero_point; }
@@ -71,8 +71,12 @@ void SetBlobQuantisation(const caffe::QuantizeParameter& message, oplib::TensorD
 
 void SetBlobQuantisation(const PrototxtNode& text, oplib::TensorDesc* blob) {
   const Entry entry = Read(text);
-  const Entry step_and_minimum = {.step = entry.step, .range_min = entry.range_min};
-  Apply(entry, {.both_pairs = entry.Values(), .no_pair = step_and_minimum.Values()}, blob);
+  const oplib::QuantParam given = entry.Values();
+  const oplib::QuantParam step_and_minimum = {.step = given.step,
+                                              .range_min = given.range_min,
+                                              .range_max = kDefault.range_max,
+                                              .zero_point = kDefault.zero_point};
+  Apply(entry, {.both_pairs = given, .no_pair = step_and_minimum}, blob);
 }
 
 void SetWeightQuantisation(const caffe::QuantizeParameter& message, oplib::TensorDesc* weights) {
