@@ -18,17 +18,18 @@ constexpr bool kLogIsStandardError = false;
 constexpr bool kLogIsStandardError = true;
 #endif
 
-AndroidLogListener& Listener() {
-  static auto* listener = new AndroidLogListener;  // outlives every static destructor that logs
-  return *listener;
-}
+// A plain pointer: it outlives every static destructor that logs, and a lack of memory can be logged without any.
+constinit AndroidLogListener* listener = nullptr;
 
 }  // namespace
 
-void SetAndroidLogListener(AndroidLogListener listener) { Listener() = std::move(listener); }
+void SetAndroidLogListener(AndroidLogListener next) {
+  delete listener;
+  listener = next ? new AndroidLogListener(std::move(next)) : nullptr;
+}
 
 void AndroidLog(int priority, const char* tag, const char* text) {
-  if (Listener()) return Listener()(priority, tag, text);
+  if (listener) return (*listener)(priority, tag, text);
 #ifdef __ANDROID__
   __android_log_write(priority, tag, text);
 #else
@@ -52,7 +53,7 @@ void PrintModelFailure(const char* format, ...) {
   std::vsnprintf(text, sizeof text, format, values);
   va_end(values);
   std::fprintf(stderr, "%s\n", text);
-  if (Listener() || !kLogIsStandardError) AndroidLog(kAndroidError, kLogTag, text);
+  if (listener || !kLogIsStandardError) AndroidLog(kAndroidError, kLogTag, text);
 }
 
 }  // namespace base
