@@ -82,24 +82,20 @@ void CopyWindow(const float* plane, int64_t height, int64_t width, int64_t y, in
   }
 }
 
-// Windows side by side at stride 1 have most pixels in common: each is loaded once. Calls step(column, pixels) for the
-// columns of one row of the windows, in order; pixels[i] belongs to window i.
+// Windows side by side at stride 1 have most pixels in common: each is loaded once. Calls step(column, pixel) for the
+// columns of one row of the windows, in order; pixel(i) belongs to window i. There is at least one column.
 template <int kWindows, class Step>
-inline void Slide(const float* row, int64_t cols, Step step) {
-  const float* const last = row + 4 * (cols + kWindows - 2);
-  float32x4_t pixels[2 * kWindows];
-  for (int i = 0; i < kWindows; ++i) pixels[i] = vld1q_f32(row + 4 * i);
-  int64_t x = 0;
-  for (; x + kWindows <= cols; x += kWindows, row += 4 * kWindows) {
-    for (int i = kWindows; i < 2 * kWindows - 1; ++i) pixels[i] = vld1q_f32(row + 4 * i);
-    pixels[2 * kWindows - 1] = vld1q_f32(std::min(row + 4 * (2 * kWindows - 1), last));
-    for (int i = 0; i < kWindows; ++i) step(x + i, pixels + i);
-    for (int i = 0; i < kWindows; ++i) pixels[i] = pixels[i + kWindows];
-  }
-  for (; x < cols; ++x, row += 4) {
-    step(x, pixels);
-    for (int i = 0; i + 1 < kWindows; ++i) pixels[i] = pixels[i + 1];
-    pixels[kWindows - 1] = vld1q_f32(std::min(row + 4 * kWindows, last));
+[[gnu::always_inline]] inline void Slide(const float* row, int64_t cols, Step step) {
+  // Pixel n lies at n % kWindows. A whole turn is unrolled, so that every place is a register and no pixel moves.
+  float32x4_t ring[kWindows];
+  for (int i = 0; i < kWindows - 1; ++i) ring[i] = vld1q_f32(row + 4 * i);
+  for (int64_t x = 0;; x += kWindows) {
+#pragma GCC unroll 16
+    for (int turn = 0; turn < kWindows; ++turn) {
+      ring[(turn + kWindows - 1) % kWindows] = vld1q_f32(row + 4 * (x + turn + kWindows - 1));
+      step(x + turn, [&](int i) { return ring[(turn + i) % kWindows]; });
+      if (x + turn + 1 == cols) return;
+    }
   }
 }
 

@@ -35,14 +35,13 @@ template <class Op, int kSide, int kWindows>
   float32x4_t sum[kWindows];
   for (float32x4_t& s : sum) s = vdupq_n_f32(kSide && Op::kEmpty < 0 ? -INFINITY : Op::kEmpty);
   for (int64_t y = 0; y < rows; ++y, first += 4 * width) {
-    const auto add = [&](auto pixel) {
+    const auto add = [&](int64_t, auto pixel) {
       for (int i = 0; i < kWindows; ++i) sum[i] = Op::Add(sum[i], pixel(i), scale);
     };
     if (kWindows > 1 && stride == 1)
-      kernels::Slide<kWindows>(first, cols,
-                               [&](int64_t, const float32x4_t* pixels) { add([&](int i) { return pixels[i]; }); });
+      kernels::Slide<kWindows>(first, cols, add);
     else
-      for (int64_t x = 0; x < cols; ++x) add([&](int i) { return vld1q_f32(first + 4 * (x + i * stride)); });
+      for (int64_t x = 0; x < cols; ++x) add(x, [&](int i) { return vld1q_f32(first + 4 * (x + i * stride)); });
   }
   for (int i = 0; i < kWindows; ++i) vst1q_f32(out + 4 * i, Op::Finish(sum[i], scale));
 }

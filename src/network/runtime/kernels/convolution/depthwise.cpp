@@ -42,8 +42,8 @@ struct Filter {
 int64_t LeadingZeros(const ConvShape& s, const float* taps) {
   const int64_t size = s.kernel_h, zeros = size - 3;
   if (s.kernel_w != size || zeros < 1 || zeros > 2 || s.stride_h != 2 || s.stride_w != 2) return 0;
-  for (int64_t i = 0; i < 4 * size * size; ++i)
-    if ((i / 4 / size < zeros || i / 4 % size < zeros) && taps[i] != 0) return 0;
+  for (int64_t row = 0; row < size; ++row, taps += 4 * size)
+    if (std::any_of(taps, taps + 4 * (row < zeros ? size : zeros), [](float tap) { return tap != 0; })) return 0;
   return zeros;
 }
 
@@ -61,9 +61,7 @@ void DepthwiseRowsGeneric(const ConvShape& s, const float* in, int64_t in_width,
         for (int i = 0; i < kCols; ++i) sum[i] = vfmaq_f32(sum[i], weight, pixel(i));
       };
       if (kCols > 1 && s.stride_w == 1)
-        kernels::Slide<kCols>(window, s.kernel_w, [&](int64_t kx, const float32x4_t* pixels) {
-          add(kx, [&](int i) { return pixels[i]; });
-        });
+        kernels::Slide<kCols>(window, s.kernel_w, add);
       else
         for (int64_t kx = 0; kx < s.kernel_w; ++kx)
           add(kx, [&](int i) { return vld1q_f32(window + 4 * (kx + int64_t{i} * s.stride_w)); });
