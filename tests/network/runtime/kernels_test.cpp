@@ -361,6 +361,8 @@ const KernelCase kPooling[] = {
     {"pooling.mean_exclude_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kExclude, 3, 1, 1, 6, 9)},
     {"pooling.mean_exclude_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kExclude, 9, 1, 0, 1, 1)},
     {"pooling.mean_exclude_naive_pooling", {kWide}, "4 4 2 2 3 3 0 0", Pool(kExclude, 4, 3, 2, 3, 4)},
+    {"pooling.mean_exclude_naive_pooling", {kWide}, "4 4 0 0 1 1 0 0", Pool(kExclude, 4, 1, 0, 3, 6)},
+    {"pooling.mean_exclude_naive_pooling", {kWide}, "6 6 1 1 1 1 0 0", Pool(kExclude, 6, 1, 1, 3, 6)},
     {"pooling.mean_include_pooling", {kWide}, "4 4 2 2 3 3 1 0", Pool(kInclude, 4, 3, 2, 3, 4)},
 };
 
@@ -497,6 +499,10 @@ const KernelCase kMovement[] = {
 
 const KernelCase kPlaces[] = {
     {"correlation2d", {{1, 2, 3, 2}, {2, 2, 6, 5}}, "0", Correlate(1)},
+    {"correlation2d", {{1, 2, 2, 11}, {1, 2, 6, 27}}, "0", Correlate(1)},  // two groups of eight columns, and one more
+    {"correlation2d", {{1, 2, 3, 3}, {2, 2, 7, 6}}, "2", Correlate(2)},
+    {"correlation2d", {{1, 1, 2, 8}, {1, 1, 2, 15}}, "0", Correlate(1)},
+    {"correlation2d", {{1, 3, 2, 17}, {1, 3, 3, 25}}, "3", Correlate(3)},
     {"correlation2d", {{2, 6, 2, 3}, {4, 6, 4, 5}}, "3", Correlate(3)},
     {"correlation2d", {{1, 5, 3, 3}, {1, 5, 6, 7}}, "5", Correlate(5)},
     {"correlation2d", {{2, 12, 3, 3}, {4, 4, 6, 7}}, "2", Correlate(2)},

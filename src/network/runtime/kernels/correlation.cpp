@@ -23,6 +23,43 @@ void SumChannels(const float* in, int64_t channels, int64_t pixels, int64_t out_
   }
 }
 
+// With one or two channels half of the lanes would multiply padding. Folded, they compute the lower rows of the result
+// while the others compute the upper rows: the same sums in half the time.
+class FoldedCorrelation {
+ public:
+  static bool Fits(const ConvShape& s) { return s.c <= 2; }
+
+  explicit FoldedCorrelation(const ConvShape& s) : folded_(s), lower_(s.out_h / 2) {
+    folded_.h -= lower_;
+    folded_.out_h -= lower_;
+  }
+
+  // The map and the template, folded; then what the convolution needs.
+  uint64_t ScratchSize() const { return 16 * (folded_.Pixels() + folded_.Taps()) + DepthwiseScratchSize(folded_); }
+
+  int Forward(const ConvData& d) const {
+    float* const map = d.scratch;
+    float* const pattern = map + 4 * folded_.Pixels();
+    JoinHalves(d.in, d.in + int64_t{4} * lower_ * folded_.w, folded_.Pixels(), map);
+    JoinHalves(d.weights, d.weights, folded_.Taps(), pattern);
+    const int status = DepthwiseForward(folded_, {map, pattern, d.bias, pattern + int64_t{4} * folded_.Taps(), d.out});
+    // The lower rows move to their place. Of an odd number, the middle one was computed twice.
+    const int64_t moved = int64_t{lower_} * folded_.out_w;
+    for (int64_t p = folded_.OutPixels() - moved; p < folded_.OutPixels(); ++p)
+      vst1q_f32(d.out + 4 * (p + moved), vcombine_f32(vld1_f32(d.out + 4 * p + 2), vdup_n_f32(0)));
+    return status;
+  }
+
+ private:
+  // Each pixel gets the first two lanes of one pixel from either side.
+  static void JoinHalves(const float* low, const float* high, int64_t pixels, float* out) {
+    for (int64_t i = 0; i < 4 * pixels; i += 4) vst1q_f32(out + i, vcombine_f32(vld1_f32(low + i), vld1_f32(high + i)));
+  }
+
+  ConvShape folded_;
+  int32_t lower_;  // the row at which lanes 2 and 3 begin
+};
+
 // Every pixel of one image to mean 0 and mean square 1 over its channels.
 void NormalisePixels(const float* in, int64_t channels, int64_t pixels, float* out) {
   const auto at = [&](auto* image, int64_t p, int64_t c) { return image + c / 4 * 4 * pixels + 4 * p + c % 4; };
@@ -71,7 +108,9 @@ int Correlation2dKernel::Reshape() {
 uint64_t Correlation2dKernel::ScratchSize() {
   const ConvShape& s = shape_;
   const uint64_t bias = 4 * base::RoundUp<uint64_t>(s.outputs, 4);
-  if (PerChannel()) return bias + Sums() * bias * s.OutPixels() + DepthwiseScratchSize(s);
+  if (PerChannel())
+    return bias + Sums() * bias * s.OutPixels() +
+           (FoldedCorrelation::Fits(s) ? FoldedCorrelation(s).ScratchSize() : DepthwiseScratchSize(s));
   return bias + 4 * PlainTemplate() + GemmConvPackedWeightSize(s) + GemmConvScratchSize(s);
 }
 
@@ -93,7 +132,8 @@ int Correlation2dKernel::Execute() {
     if (PerChannel()) {
       float* const out = d.out;
       if (Sums()) d.out = after_bias, d.scratch = after_bias + bias * s.OutPixels();
-      if (int status = DepthwiseForward(s, d)) return status;
+      if (int status = FoldedCorrelation::Fits(s) ? FoldedCorrelation(s).Forward(d) : DepthwiseForward(s, d))
+        return status;
       if (Sums()) SumChannels(d.out, s.c, s.OutPixels(), groups_, out);
       continue;
     }
