@@ -35,9 +35,10 @@ template <int kLanes>
 void JoinPlanes(const float* planes, int64_t distance, int64_t size, float* pixels) {
   int64_t i = 0;
   for (; i < size - 3; i += 4) {
-    float32x4x4_t lanes{};
-    for (int lane = 0; lane < kLanes; ++lane) lanes.val[lane] = vld1q_f32(planes + lane * distance + i);
-    StoreRows(Transpose(lanes), pixels + 4 * i, 4);
+    const auto load = [&](int lane) {
+      return lane < kLanes ? vld1q_f32(planes + lane * distance + i) : vdupq_n_f32(0);
+    };
+    vst4q_f32(pixels + 4 * i, (float32x4x4_t{load(0), load(1), load(2), load(3)}));
   }
   for (; i < size; ++i)
     for (int lane = 0; lane < 4; ++lane) pixels[4 * i + lane] = lane < kLanes ? planes[lane * distance + i] : 0;

@@ -7,6 +7,7 @@
 
 #include "network/kernels/lanes.h"
 #include "network/kernels/panels.h"
+#include "network/kernels/transpose.h"
 #include "network/kernels/window.h"
 #include "network/runtime/kernels/convolution/group.h"
 #include "network/runtime/kernels/convolution/tile_gemm.h"
@@ -41,12 +42,8 @@ struct GrayImage {
 
   void Fill(const ConvShape& s, const float* in, float* image) const {
     std::fill_n(image, floats, 0.0f);
-    for (int64_t y = 0; y < s.h; ++y) {
-      float* row = image + (y + s.pad_h) * width + s.pad_w;
-      int64_t x = 0;
-      for (; x + 4 <= s.w; x += 4, in += 16) vst1q_f32(row + x, vld4q_f32(in).val[0]);
-      for (; x < s.w; ++x, in += 4) row[x] = *in;
-    }
+    for (int64_t y = 0; y < s.h; ++y)
+      kernels::SplitPlanes<1>(in + 4 * y * s.w, 0, s.w, image + (y + s.pad_h) * width + s.pad_w);
   }
   void Im2col(const ConvShape& s, const float* image, int64_t first, int64_t count, float* out) const {
     for (int64_t y = first / s.out_w, x = first % s.out_w, done = 0, run; done < count; ++y, x = 0, done += run) {
