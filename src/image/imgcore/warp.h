@@ -5,8 +5,11 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <type_traits>
 
@@ -98,26 +101,35 @@ struct NearestTo {
   }
 };
 
-// The pixels that the positions are cut to, and the parts of their neighbours.
-template <class Source, class Cut>
+// Four source pixels that positions are cut to, and the parts as in Cells.
+struct FourCells {
+  int32x4_t x, y;
+  float32x4_t parts[4];
+};
+
+// The pixels that the positions are cut to, and the parts of their neighbours. Limit first moves positions that whole
+// numbers cannot hold; it leaves those inside the source alone, so that they can do without it.
+template <class Source, class Cut, class Limit = std::identity>
 struct Around {
   Source source;
   Cut cut;
+
+  FourCells Four(float32x4_t at_x, float32x4_t at_y) const {
+    const int32x4_t x = cut(at_x), y = cut(at_y);
+    const float32x4_t right = at_x - vcvtq_f32_s32(x), lower = at_y - vcvtq_f32_s32(y);
+    const float32x4_t left = 1 - right, upper = 1 - lower;
+    return {x, y, {upper * left, right * upper, lower * left, right * lower}};
+  }
 
   void operator()(int x, int y, int count, Cells<float>* cells) const {
     Positions positions{};
     source(x, y, count, &positions);
     for (int i = 0; i < count; i += 4) {
-      const float32x4_t at_x = Load<float32x4_t>(positions.x + i), at_y = Load<float32x4_t>(positions.y + i);
-      const int32x4_t whole_x = cut(at_x), whole_y = cut(at_y);
-      Store(cells->x + i, whole_x);
-      Store(cells->y + i, whole_y);
-      const float32x4_t right = at_x - vcvtq_f32_s32(whole_x), lower = at_y - vcvtq_f32_s32(whole_y);
-      const float32x4_t left = 1 - right, upper = 1 - lower;
-      Store(cells->parts[0] + i, upper * left);
-      Store(cells->parts[1] + i, right * upper);
-      Store(cells->parts[2] + i, lower * left);
-      Store(cells->parts[3] + i, right * lower);
+      const FourCells four =
+          Four(Limit()(Load<float32x4_t>(positions.x + i)), Limit()(Load<float32x4_t>(positions.y + i)));
+      Store(cells->x + i, four.x);
+      Store(cells->y + i, four.y);
+      for (int n = 0; n < 4; ++n) Store(cells->parts[n] + i, four.parts[n]);
     }
   }
 };
@@ -212,88 +224,89 @@ class FourSamples {
   FourSamples(const uint8_t* row, uint32x4_t places) {
     const uint8x16_t first = vcombine_u8(Load<uint8x8_t>(row + places[0]), Load<uint8x8_t>(row + places[1]));
     const uint8x16_t second = vcombine_u8(Load<uint8x8_t>(row + places[2]), Load<uint8x8_t>(row + places[3]));
-    bytes_ = vzipq_u8(vzip1q_u8(first, second), vzip2q_u8(first, second));
+    words_ = vuzpq_u32(vreinterpretq_u32_u8(first), vreinterpretq_u32_u8(second));
   }
 
   // Byte n of all four.
   float32x4_t operator[](int n) const {
     // Each byte becomes a word. Places from 128 on lie outside and give 0.
-    const uint8x16_t words = vreinterpretq_u8_u32(uint32x4_t{0x80808000, 0x80808001, 0x80808002, 0x80808003});
-    return vcvtq_f32_u32(vreinterpretq_u32_u8(vqtbl1q_u8(bytes_.val[n / 4], words + vdupq_n_u8(n % 4 * 4))));
+    const uint32x4_t places = uint32x4_t{0x80808000, 0x80808004, 0x80808008, 0x8080800c} + uint32_t(n % 4);
+    const uint8x16_t bytes = vqtbl1q_u8(vreinterpretq_u8_u32(words_.val[n / 4]), vreinterpretq_u8_u32(places));
+    return vcvtq_f32_u32(vreinterpretq_u32_u8(bytes));
   }
 
  private:
-  uint8x16x2_t bytes_;  // the first byte of all four, then the second, and so on
+  uint32x4x2_t words_;  // the first four bytes of each, and the other four
 };
 
-// Four pixels of C bytes, out of a vector for each channel.
-template <int C>
-uint8x16_t InterleaveFour(const uint16x4_t (&channels)[4]) {
-  constexpr uint8_t kPlaces[4][16] = {{0, 1, 2, 3},
-                                      {0, 4, 1, 5, 2, 6, 3, 7},
-                                      {0, 4, 8, 1, 5, 9, 2, 6, 10, 3, 7, 11},
-                                      {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15}};
-  const uint8x16_t planes = vcombine_u8(vqmovn_u16(vcombine_u16(channels[0], channels[1])),
-                                        vqmovn_u16(vcombine_u16(channels[2], channels[3])));
-  return vqtbl1q_u8(planes, Load<uint8x16_t>(kPlaces[C - 1]));
-}
-
-// Output pixels i to i + 3: for each channel, the blend of the source pixel and the next one in two rows.
-template <int C, class Tout, class Blend>
-[[gnu::always_inline]] inline auto BlendFour(const Blend& blend, const Cells<float>& cells, int i,
-                                             const uint8_t* source, uint32_t stride) {
-  const uint32x4_t places = Load<uint32x4_t>(cells.y + i) * stride + Load<uint32x4_t>(cells.x + i) * C;
+// Four output pixels, a vector for each channel: the blend of the source pixel and the next one in two rows.
+template <int C, class Blend>
+[[gnu::always_inline]] inline auto BlendFour(const Blend& blend, const FourCells& cells, const uint8_t* source,
+                                             uint32_t stride) {
+  const uint32x4_t places = vreinterpretq_u32_s32(cells.y) * stride + vreinterpretq_u32_s32(cells.x) * C;
   const FourSamples upper(source, places), lower(source + stride, places);
-  float32x4_t parts[4];
-  for (int n = 0; n < 4; ++n) parts[n] = Load<float32x4_t>(cells.parts[n] + i);
-  if constexpr (std::is_same_v<Tout, float>) {
-    static_assert(C == 1);
-    return blend(parts, upper[0], upper[1], lower[0], lower[1]);
-  } else {
-    uint16x4_t channels[4] = {};
-    for (int c = 0; c < C; ++c) channels[c] = vqmovn_u32(blend(parts, upper[c], upper[C + c], lower[c], lower[C + c]));
-    return InterleaveFour<C>(channels);
-  }
+  const auto channel = [&](int c) { return blend(cells.parts, upper[c], upper[C + c], lower[c], lower[C + c]); };
+  std::array<decltype(channel(0)), C> channels;
+  for (int c = 0; c < C; ++c) channels[c] = channel(c);
+  return channels;
 }
 
-template <int C>
-void StoreFour(float* out, float32x4_t pixels) {
-  Store(out, pixels);
+template <size_t C>
+void StoreEight(uint8_t* out, const std::array<uint32x4_t, C>& first, const std::array<uint32x4_t, C>& second) {
+  uint8x8_t channels[C];
+  for (size_t c = 0; c < C; ++c) channels[c] = vqmovn_u16(vqmovn_high_u32(vqmovn_u32(first[c]), second[c]));
+  StoreChannels<C>(out, channels);
 }
-template <int C>
-void StoreFour(uint8_t* out, uint8x16_t pixels) {
-  StoreFirst<4 * C>(out, pixels);
+inline void StoreEight(float* out, const std::array<float32x4_t, 1>& first, const std::array<float32x4_t, 1>& second) {
+  Store(out, first[0]);
+  Store(out + 4, second[0]);
 }
 
-// Blends output pixels from `first` on, four at once, as long as their source pixels are inside and have eight bytes of
-// their row to the right. Answers where it stopped. Images of 2 GB and more go pixel by pixel.
-template <int C, class Store, class Tout>
-int BlendFours(const FusedBlend<Store>& blend, const Cells<float>& cells, int first, int count,
-               const Image<const uint8_t>& in, Tout* out) {
-  if (in.stride < 0 || in.height * in.stride > std::numeric_limits<int32_t>::max()) return first;
-  const uint8_t* const source = in.data;
+// All lanes are set when eight positions lie from 0 to below `end`. Compared by their bits, negative and undefined ones
+// lie beyond every end.
+inline uint32x4_t EightBelow(const float* positions, int end) {
+  const uint32x4_t largest = vmaxq_u32(Load<uint32x4_t>(positions), Load<uint32x4_t>(positions + 4));
+  return largest < std::bit_cast<uint32_t>(static_cast<float>(end));
+}
+
+// A set of the pixels of a run: bit i stands for pixel i.
+using RunPixels = uint32_t;
+static_assert(kTile <= std::numeric_limits<RunPixels>::digits);
+
+// Blends a run in groups of eight pixels, of which the last can overlap the one before it. Only those groups are
+// written whose source pixels are inside and have eight bytes of their row to the right; none of an image of 2 GB.
+// Answers which pixels it wrote.
+template <int C, class Source, class Cut, class Limit, class Store, class Tout>
+[[gnu::always_inline]] inline RunPixels BlendEights(const Around<Source, Cut, Limit>& grid,
+                                                    const FusedBlend<Store>& blend, Image<const uint8_t> in, int left,
+                                                    int y, int count, Tout* out) {
+  if (count < 8 || in.stride < 0 || in.height * in.stride > std::numeric_limits<int32_t>::max()) return 0;
   const auto stride = static_cast<uint32_t>(in.stride);
-  // Unsigned, so that negative places lie beyond the ends too.
-  const uint32x4_t end_x = vdupq_n_u32(std::max(in.width - (7 + C) / C + 1, 0)),
-                   end_y = vdupq_n_u32(std::max(in.height - 1, 0));
-  const auto inside = [&](int i) {
-    return i + 4 <= count &&
-           vminvq_u32((Load<uint32x4_t>(cells.x + i) < end_x) & (Load<uint32x4_t>(cells.y + i) < end_y)) != 0;
-  };
-  for (; inside(first) && inside(first + 4); first += 8) {  // two groups, so that neither waits for itself
-    const auto pixels = BlendFour<C, Tout>(blend, cells, first, source, stride);
-    const auto more = BlendFour<C, Tout>(blend, cells, first + 4, source, stride);
-    StoreFour<C>(out + C * first, pixels);
-    StoreFour<C>(out + C * (first + 4), more);
+  const int end_x = std::max(in.width - (7 + C) / C + 1, 0), end_y = std::max(in.height - 1, 0);
+  Positions positions;
+  grid.source(left, y, count, &positions);
+  // All groups are tested first, so that none waits for its own answer.
+  RunPixels inside = 0;
+  for (int group = 0; group < kTile; group += 8) {
+    const int i = std::min(group, count - 8);
+    inside |= (vminvq_u32(EightBelow(positions.x + i, end_x) & EightBelow(positions.y + i, end_y)) & 0xff) << i;
   }
-  for (; inside(first); first += 4)
-    StoreFour<C>(out + C * first, BlendFour<C, Tout>(blend, cells, first, source, stride));
-  return first;
+  for (int group = 0; group < count; group += 8) {
+    const int i = std::min(group, count - 8);
+    if ((inside >> i & 0xff) != 0xff) continue;
+    const auto cells = [&](int at) {
+      return grid.Four(Load<float32x4_t>(positions.x + at), Load<float32x4_t>(positions.y + at));
+    };
+    const auto first = BlendFour<C>(blend, cells(i), in.data, stride);
+    const auto second = BlendFour<C>(blend, cells(i + 4), in.data, stride);
+    StoreEight(out + C * i, first, second);
+  }
+  return inside;
 }
-// Other blends go pixel by pixel.
-template <int C, class Blend, class Part, class Tin, class Tout>
-int BlendFours(const Blend&, const Cells<Part>&, int first, int, const Image<Tin>&, Tout*) {
-  return first;
+// All other warps go pixel by pixel.
+template <int C, class Grid, class Blend, class Tin, class Tout>
+RunPixels BlendEights(const Grid&, const Blend&, Image<Tin>, int, int, int, Tout*) {
+  return 0;
 }
 
 // Blends four values of which some lie outside. That matters to a blend that takes them all at once.
@@ -362,12 +375,13 @@ void WarpLinear(Image<const Tin> in, Image<Tout> out, const Grid& grid, const Bl
     for (int c = 0; c < C; ++c) to[c] = BlendEdge(blend, parts, near[c], inside);
   };
   ForTiles(out.height, out.width, [&](int left, int y, int count) {
+    Tout* to = out.Row(y) + ptrdiff_t{C} * left;
+    const RunPixels written = BlendEights<C>(grid, blend, in, left, y, count, to);
+    if (std::countr_one(written) == count) return;
     Cells<Part> cells;
     grid(left, y, count, &cells);
-    Tout* to = out.Row(y) + ptrdiff_t{C} * left;
     for (int i = 0; i < count; ++i) {
-      i = BlendFours<C>(blend, cells, i, count, in, to);
-      if (i == count) return;
+      if (written >> i & 1) continue;
       const Part parts[4] = {cells.parts[0][i], cells.parts[1][i], cells.parts[2][i], cells.parts[3][i]};
       blend_one(cells.x[i], cells.y[i], parts, to + C * i);
     }

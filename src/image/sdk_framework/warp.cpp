@@ -46,32 +46,40 @@ imgcore::Image<Value<T>> Pixels(const CImageRef<T>& view) {
 }
 
 // Positions far outside stay far outside, and undefined ones go there: whole numbers can hold them all.
-constexpr float kFar = 2147483648.f;
-float Limit(float position) { return std::fmin(std::fmax(position, -kFar), kFar); }
-float32x4_t Limit(float32x4_t position) {
-  return vminnmq_f32(vmaxnmq_f32(position, vdupq_n_f32(-kFar)), vdupq_n_f32(kFar));
+struct Limit {
+  float32x4_t operator()(float32x4_t position) const {
+    constexpr float kFar = 2147483648.f;
+    return vminnmq_f32(vmaxnmq_f32(position, vdupq_n_f32(-kFar)), vdupq_n_f32(kFar));
+  }
+};
+struct LimitAndTruncate {
+  int32x4_t operator()(float32x4_t position) const { return imgcore::Truncate()(Limit()(position)); }
+};
+
+// Nearest sampling adds one half before positions are cut to whole numbers.
+enum class Sampling { kBilinear, kNearest };
+
+template <Sampling kSampling>
+float Divide(float sum, float w) {
+  return kSampling == Sampling::kNearest ? sum / w + 0.5f : sum / w;
 }
 
-// Every pixel by itself. `half` is what nearest sampling adds before positions are cut to whole numbers.
+// Every pixel by itself.
+template <Sampling kSampling>
 struct PixelForm {
   const float* m;
-  float half;
 
   void operator()(int x, int y, int count, Positions* positions) const {
-    std::array<float, 9> n;  // of its own, so that the loops can keep it
+    std::array<float, 9> n;  // of its own, so that the loop can keep it
     std::copy_n(m, 9, n.begin());
-    const float row = static_cast<float>(y), middle = half;
-    const auto fill = [&](auto sum_y) {
-      for (int i = 0; i < count; ++i) {
-        const float column = static_cast<float>(x + i), w = std::fma(n[6], column, n[7] * row) + n[8];
-        positions->x[i] = Limit((std::fma(n[0], column, n[1] * row) + n[2]) / w + middle);
-        positions->y[i] = Limit((sum_y(column) + n[5]) / w + middle);
-      }
-    };
-    if (half > 0)
-      fill([&](float column) { return std::fma(n[4], row, n[3] * column); });
-    else
-      fill([&](float column) { return std::fma(n[3], column, n[4] * row); });
+    const float row = static_cast<float>(y);
+    for (int i = 0; i < count; ++i) {
+      const float column = static_cast<float>(x + i), w = std::fma(n[6], column, n[7] * row) + n[8];
+      const float sum_y =
+          kSampling == Sampling::kNearest ? std::fma(n[4], row, n[3] * column) : std::fma(n[3], column, n[4] * row);
+      positions->x[i] = Divide<kSampling>(std::fma(n[0], column, n[1] * row) + n[2], w);
+      positions->y[i] = Divide<kSampling>(sum_y + n[5], w);
+    }
   }
 };
 
@@ -85,40 +93,47 @@ struct Ramp {
   float32x4_t At(float32x4_t columns) const { return start + columns * step; }  // not fused
 };
 
-// x / w + half and y / w + half, from the position where a tile begins. In groups of four, 1 / w is an estimate that is
-// refined twice; the rest is divided.
+// An estimate that is refined twice.
+float32x4_t Reciprocal(float32x4_t w) {
+  float32x4_t reciprocal = vrecpeq_f32(w);
+  reciprocal *= vrecpsq_f32(w, reciprocal);
+  return reciprocal * vrecpsq_f32(w, reciprocal);
+}
+
+// From the position where a tile begins. Groups of four are multiplied by the Reciprocal of w; the rest is divided.
+template <Sampling kSampling>
 struct TileForm {
   const float* m;
-  float half;
 
-  void operator()(int x, int y, int count, Positions* positions) const {
+  static float32x4_t Multiply(float32x4_t sum, float32x4_t reciprocal) {
+    return kSampling == Sampling::kNearest ? vfmaq_f32(vdupq_n_f32(0.5f), reciprocal, sum) : reciprocal * sum;
+  }
+
+  [[gnu::always_inline]] void operator()(int x, int y, int count, Positions* positions) const {
     const Ramp along_x(m, x, y), along_y(m + 3, x, y), along_w(m + 6, x, y);
-    const float32x4_t middle = vdupq_n_f32(half);
-    constexpr int kGroups = 4;  // each step runs over all of them, so that none waits for itself
-    static_assert(imgcore::kTile % (4 * kGroups) == 0);
-    float32x4_t columns[kGroups] = {{0, 1, 2, 3}, {4, 5, 6, 7}, {8, 9, 10, 11}, {12, 13, 14, 15}};
-    for (int i = 0; i + 4 <= count; i += 4 * kGroups) {
-      float32x4_t w[kGroups], reciprocal[kGroups];
-      for (int k = 0; k < kGroups; ++k) w[k] = along_w.At(columns[k]);
-      for (int k = 0; k < kGroups; ++k) reciprocal[k] = vrecpeq_f32(w[k]);
-      for (int k = 0; k < kGroups; ++k) reciprocal[k] *= vrecpsq_f32(w[k], reciprocal[k]);
-      for (int k = 0; k < kGroups; ++k) reciprocal[k] *= vrecpsq_f32(w[k], reciprocal[k]);
-      for (int k = 0; k < kGroups; ++k) {
-        imgcore::Store(positions->x + i + 4 * k, Limit(vfmaq_f32(middle, reciprocal[k], along_x.At(columns[k]))));
-        imgcore::Store(positions->y + i + 4 * k, Limit(vfmaq_f32(middle, reciprocal[k], along_y.At(columns[k]))));
-        columns[k] += 4 * kGroups;
+    const auto fill = [&](auto reciprocal_at) {  // the whole tile: without a branch, no group waits for itself
+      float32x4_t columns = {0, 1, 2, 3};
+#pragma GCC unroll 8
+      for (int i = 0; i < imgcore::kTile; i += 4, columns += 4) {
+        const float32x4_t reciprocal = reciprocal_at(columns);
+        imgcore::Store(positions->x + i, Multiply(along_x.At(columns), reciprocal));
+        imgcore::Store(positions->y + i, Multiply(along_y.At(columns), reciprocal));
       }
-    }
+    };
+    if (along_w.step == 0)  // as in all crops that only move, turn and scale
+      fill([same = Reciprocal(along_w.At(vdupq_n_f32(0)))](float32x4_t) { return same; });
+    else
+      fill([&](float32x4_t columns) { return Reciprocal(along_w.At(columns)); });
     for (int i = count / 4 * 4; i < count; ++i) {
       const float column = static_cast<float>(i);
-      positions->x[i] = Limit(along_x.At(column) / along_w.At(column) + half);
-      positions->y[i] = Limit(along_y.At(column) / along_w.At(column) + half);
+      positions->x[i] = Divide<kSampling>(along_x.At(column), along_w.At(column));
+      positions->y[i] = Divide<kSampling>(along_y.At(column), along_w.At(column));
     }
   }
 };
 
-template <class T>
-using Form = std::conditional_t<sizeof(T) == 1 || sizeof(T) == 3, TileForm, PixelForm>;
+template <class T, Sampling kSampling>
+using Form = std::conditional_t<sizeof(T) == 1 || sizeof(T) == 3, TileForm<kSampling>, PixelForm<kSampling>>;
 
 // Gray is cut to whole numbers, colour is rounded.
 template <class T>
@@ -162,7 +177,7 @@ void WarpPerspectiveBilinear(const CImageRef<Tin>& src, CImageRef<Tout>& dst, co
     return outside;
   });
   using imgcore::Border;
-  const imgcore::Around<Form<Tin>, imgcore::Truncate> grid{{M, 0}, {}};
+  const imgcore::Around<Form<Tin, Sampling::kBilinear>, imgcore::Truncate, Limit> grid{{M}, {}};
   imgcore::WarpLinear<kChannels<Tin>, float>(
       imgcore::Image<const Value<Tin>>(Pixels(src)), Pixels(dst), grid, imgcore::FusedBlend<StoreOf<Tout>>(),
       border_mode == kWarpReplicate ? Border::kReplicate : Border::kTransparent, static_cast<const float*>(nullptr));
@@ -173,7 +188,7 @@ void WarpPerspectiveNearest(const CImageRef<T>& src, CImageRef<T>& dst, const fl
                             const std::type_identity_t<T>* border_value) {
   const T outside = Outside(src, dst, border_mode, border_value);
   Prepare(dst, [&](int) { return outside; });
-  const imgcore::NearestTo<Form<T>, imgcore::Truncate> grid{{M, 0.5f}, {}};
+  const imgcore::NearestTo<Form<T, Sampling::kNearest>, LimitAndTruncate> grid{{M}, {}};
   imgcore::WarpNearest<kChannels<T>>(imgcore::Image<const Value<T>>(Pixels(src)), Pixels(dst), grid,
                                      imgcore::Border::kTransparent, static_cast<const Value<T>*>(nullptr));
 }

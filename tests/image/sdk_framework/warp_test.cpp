@@ -1,9 +1,11 @@
 #include "image/sdk_framework/warp.h"
 
+#include <arm_neon.h>
 #include <gmock/gmock.h>
 
 #include <cmath>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "base/check.h"
@@ -12,11 +14,15 @@
 namespace {
 
 using namespace imgbase;
+using testing::Each;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::Pointwise;
 
 constexpr float kIdentity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+// Both lead out of a source of 40 x 21 pixels on every side. Only the second has a divisor that changes along a row.
+constexpr float kTurned[9] = {0.9f, -0.35f, 4, 0.3f, 0.8f, -3, 0, 0.002f, 1.1f};
+constexpr float kLeaning[9] = {0.9f, -0.35f, 4, 0.3f, 0.8f, -3, 0.001f, 0.002f, 1.1f};
 
 // A view of a test image. The buffer ends with the gap of the last row, which is cleared as well.
 template <class T, class Value>
@@ -39,10 +45,9 @@ double Sample(const TestImage<Value>& in, double x, double y, int c, int mode, d
 }
 
 template <class Tin, class Tout, class In, class Out>
-void SweepBilinear(double largest, double border) {
+void SweepBilinear(const float* m, double largest, double border) {
   constexpr int kIn = sizeof(Tin) / sizeof(In);
-  const float m[9] = {0.9f, -0.35f, 4, 0.3f, 0.8f, -3, 0.001f, 0.002f, 1.1f};
-  for (int width : {1, 3, 30, 33, 70})
+  for (int width : {1, 3, 7, 8, 9, 30, 33, 43, 70})  // around groups of eight and tiles of 32
     for (int mode : {0, 1, 2}) {
       SCOPED_TRACE(testing::Message() << kIn << " channels, width " << width << ", mode " << mode);
       TestImage<In> in(21, 40, kIn, 2);
@@ -67,10 +72,63 @@ void SweepBilinear(double largest, double border) {
 }
 
 TEST(Warp, SamplesWhereTheMatrixSays) {
-  SweepBilinear<uint8_t, uint8_t, uint8_t, uint8_t>(255, 127);
-  SweepBilinear<Pixel_BGR_888, Pixel_BGR_888, uint8_t, uint8_t>(255, 127);
-  SweepBilinear<Pixel_RGBA_8888, Pixel_RGBA_8888, uint8_t, uint8_t>(255, 127);
-  SweepBilinear<uint16_t, uint16_t, uint16_t, uint16_t>(65535, 0);
+  for (const float* m : {kTurned, kLeaning}) {
+    SweepBilinear<uint8_t, uint8_t, uint8_t, uint8_t>(m, 255, 127);
+    SweepBilinear<Pixel_BGR_888, Pixel_BGR_888, uint8_t, uint8_t>(m, 255, 127);
+    SweepBilinear<Pixel_RGBA_8888, Pixel_RGBA_8888, uint8_t, uint8_t>(m, 255, 127);
+    SweepBilinear<uint16_t, uint16_t, uint16_t, uint16_t>(m, 65535, 0);
+  }
+}
+
+// One coordinate in the source of gray and BGR pixels, from the matrix row `along`, to the bit.
+float TilePosition(const float* along, const float* divisor, int x, int y, int width) {
+  const int first = x / 32 * 32;
+  const float k = static_cast<float>(x - first);
+  const auto start = [&](const float* m) {
+    return std::fma(m[0], static_cast<float>(first), m[1] * static_cast<float>(y)) + m[2];
+  };
+  if (x >= width / 4 * 4) return std::fma(k, along[0], start(along)) / std::fma(k, divisor[0], start(divisor));
+  const float w = start(divisor) + k * divisor[0];
+  float reciprocal = vrecpes_f32(w);
+  for (int step = 0; step < 2; ++step) reciprocal *= vrecpss_f32(w, reciprocal);
+  return reciprocal * (start(along) + k * along[0]);
+}
+
+// Floats show the last bit of positions and sums, which bytes seldom do.
+TEST(Warp, KeepsItsArithmeticToTheBit) {
+  TestImage<uint8_t> in(21, 40);
+  in.FillRandomly();
+  for (const float* m : {kTurned, kLeaning})
+    for (int width : {6, 15, 43}) {
+      TestImage<float> out(35, width);
+      auto dst = View<float>(out);
+      WarpPerspectiveBilinear(View<uint8_t>(in), dst, m, kWarpZero);
+      ExpectImage(out, [&](int x, int y, int) {
+        const float at_x = TilePosition(m, m + 6, x, y, width), at_y = TilePosition(m + 3, m + 6, x, y, width);
+        const int left = static_cast<int>(at_x), top = static_cast<int>(at_y);
+        if (left < 0 || left + 1 >= in.width || top < 0 || top + 1 >= in.height) return 0.f;
+        const float right = at_x - static_cast<float>(left), lower = at_y - static_cast<float>(top);
+        const auto value = [&](int dx, int dy) -> float { return in.At(left + dx, top + dy); };
+        const float upper = std::fma((1 - right) * (1 - lower), value(0, 0), right * (1 - lower) * value(1, 0));
+        return std::fma(right * lower, value(1, 1), std::fma((1 - right) * lower, value(0, 1), upper));
+      });
+    }
+}
+
+TEST(Warp, FarAndUndefinedPositionsLieOutside) {
+  TestImage<uint8_t> in(2, 20), out(1, 9);
+  in.Fill([](int x, int, int) { return 10 + x; });
+  auto dst = View<uint8_t>(out);
+  const std::pair<float, uint8_t> cases[] = {{NAN, 10}, {-INFINITY, 10}, {-1e30f, 10}, {1e30f, 29}, {INFINITY, 29}};
+  for (const auto& [shift, edge] : cases) {
+    const float m[9] = {1, 0, shift, 0, 1, 0, 0, 0, 1};
+    WarpPerspectiveBilinear(View<uint8_t>(in), dst, m, kWarpConstant);
+    EXPECT_THAT(out.values, Each(127)) << shift;
+    WarpPerspectiveBilinear(View<uint8_t>(in), dst, m, kWarpReplicate);
+    EXPECT_THAT(out.values, Each(edge)) << shift;
+    WarpPerspectiveNearest(View<uint8_t>(in), dst, m, kWarpConstant);
+    EXPECT_THAT(out.values, Each(127)) << shift;
+  }
 }
 
 template <class T, int C>
@@ -96,8 +154,6 @@ TEST(Warp, RoundsColourAndCutsGray) {
   EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, 0)), ElementsAre(1, 2, 127));
   EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, 0, kWarpZero)), ElementsAre(1, 2, 0));
   EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, 0, kWarpReplicate)), ElementsAre(1, 2, 3));
-  for (float nowhere : {NAN, INFINITY, -INFINITY, 1e30f})
-    EXPECT_THAT((Shifted<uint8_t, 1>({1, 2, 3}, nowhere)), ElementsAre(127, 127, 127)) << nowhere;
 }
 
 TEST(Warp, FloatsFromBytesKeepTheBorderValue) {
