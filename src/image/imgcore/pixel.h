@@ -138,6 +138,17 @@ constexpr Colour<T> GrayColour(T gray) {
   return {gray, gray, gray, kOpaque<T>};
 }
 
+// Of sixteen pixels: the first eight, and the others. The weights add up to 256 at most.
+inline uint16x8x2_t WeightedSums(Colour<uint8x16_t> c, Colour<uint8_t> weights) {
+  const uint8x16_t blue = vdupq_n_u8(weights.b), green = vdupq_n_u8(weights.g), red = vdupq_n_u8(weights.r);
+  uint16x8_t low = vmull_u8(vget_low_u8(c.b), vget_low_u8(blue)), high = vmull_high_u8(c.b, blue);
+  low = vmlal_u8(low, vget_low_u8(c.g), vget_low_u8(green));
+  high = vmlal_high_u8(high, c.g, green);
+  low = vmlal_u8(low, vget_low_u8(c.r), vget_low_u8(red));
+  high = vmlal_high_u8(high, c.r, red);
+  return {low, high};
+}
+
 // The weights add up to 256: white stays 255.
 inline constexpr Colour<uint8_t> kGrayWeights = {.b = 29, .g = 150, .r = 77, .a = 0};
 
@@ -145,31 +156,50 @@ inline uint8_t GrayOf(Colour<uint8_t> c) {
   return static_cast<uint8_t>((kGrayWeights.b * c.b + kGrayWeights.g * c.g + kGrayWeights.r * c.r + 128) >> 8);
 }
 inline uint8x16_t GrayOf(Colour<uint8x16_t> c) {
-  const uint8x16_t blue = vdupq_n_u8(kGrayWeights.b), green = vdupq_n_u8(kGrayWeights.g),
-                   red = vdupq_n_u8(kGrayWeights.r);
-  uint16x8_t low = vmull_u8(vget_low_u8(c.b), vget_low_u8(blue)), high = vmull_high_u8(c.b, blue);
-  low = vmlal_u8(low, vget_low_u8(c.g), vget_low_u8(green));
-  high = vmlal_high_u8(high, c.g, green);
-  low = vmlal_u8(low, vget_low_u8(c.r), vget_low_u8(red));
-  high = vmlal_high_u8(high, c.r, red);
-  return vrshrn_high_n_u16(vrshrn_n_u16(low, 8), high, 8);
+  const uint16x8x2_t sums = WeightedSums(c, kGrayWeights);
+  return vrshrn_high_n_u16(vrshrn_n_u16(sums.val[0], 8), sums.val[1], 8);
+}
+
+// Luma with 14 fractional bits.
+inline constexpr Colour<int> kFineWeights = {.b = 1868, .g = 9617, .r = 4899, .a = 0};
+
+inline uint8_t FineLuma(Colour<uint8_t> c) {
+  return static_cast<uint8_t>((kFineWeights.b * c.b + kFineWeights.g * c.g + kFineWeights.r * c.r + 8192) >> 14);
+}
+// The upper and the lower bytes of the weights each make a sum of 16 bits. The last eight bits cannot reach the result.
+inline uint8x16_t FineLuma(Colour<uint8x16_t> c) {
+  const uint16x8x2_t upper = WeightedSums(c, {kFineWeights.b / 256, kFineWeights.g / 256, kFineWeights.r / 256, 0});
+  const uint16x8x2_t lower = WeightedSums(c, {kFineWeights.b % 256, kFineWeights.g % 256, kFineWeights.r % 256, 0});
+  const auto sum = [&](int half) { return vsraq_n_u16(upper.val[half], lower.val[half], 8); };
+  return vrshrn_high_n_u16(vrshrn_n_u16(sum(0), 6), sum(1), 6);
+}
+
+// gray(colour) takes one pixel or sixteen.
+template <class In, class ToGray>
+void GrayRow(const uint8_t* in, uint8_t* out, ptrdiff_t width, ToGray gray) {
+  if (width < 1) return;
+  uint8_t* const end = out + width;
+  if constexpr (In::kSize >= 3) {
+    for (uint8_t* const stop = end - width % 32; out != stop; in += 32 * In::kSize, out += 32) {
+      const uint8x16_t first = gray(In::Load16(in));  // two vectors, so that neither waits for itself
+      const uint8x16_t second = gray(In::Load16(in + 16 * In::kSize));
+      Store(out, first);
+      Store(out + 16, second);
+    }
+    for (; end - out >= 16; in += 16 * In::kSize, out += 16) Store(out, gray(In::Load16(in)));
+  }
+  for (; out != end; in += In::kSize, ++out) *out = gray(In::Load(in));
+}
+
+template <class In>
+void FineLumaRow(const uint8_t* in, uint8_t* out, ptrdiff_t width) {
+  GrayRow<In>(in, out, width, [](auto colour) { return FineLuma(colour); });
 }
 
 template <class In>
 void GrayRows(int height, int width, ptrdiff_t in_stride, const uint8_t* in, ptrdiff_t out_stride, uint8_t* out) {
-  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride) {
-    ptrdiff_t x = 0;
-    if constexpr (In::kSize >= 3) {
-      for (; x + 32 <= width; x += 32) {  // two vectors, so that neither waits for itself
-        const uint8x16_t first = GrayOf(In::Load16(in + x * In::kSize));
-        const uint8x16_t second = GrayOf(In::Load16(in + (x + 16) * In::kSize));
-        Store(out + x, first);
-        Store(out + x + 16, second);
-      }
-      for (; x + 16 <= width; x += 16) Store(out + x, GrayOf(In::Load16(in + x * In::kSize)));
-    }
-    for (; x < width; ++x) out[x] = GrayOf(In::Load(in + x * In::kSize));
-  }
+  for (int y = 0; y < height; ++y, in += in_stride, out += out_stride)
+    GrayRow<In>(in, out, width, [](auto colour) { return GrayOf(colour); });
 }
 
 // The sum starts at green in whole groups of eight columns and at blue in the rest: the last bit can differ.
@@ -181,8 +211,5 @@ void GrayRows(int height, int width, ptrdiff_t in_stride, const float* in, ptrdi
     return GrayColour(std::fma(kGreen, c.g, std::fma(kRed, c.r, kBlue * c.b)));
   });
 }
-
-// Luma with 14 fractional bits.
-constexpr int FineLuma(const auto& c) { return (1868 * c.b + 9617 * c.g + 4899 * c.r + 8192) >> 14; }
 
 }  // namespace imgcore

@@ -106,26 +106,31 @@ int ConvertPixels(const IMat& in, IMat& out) {
   return 0;
 }
 
-template <class Pixel>
-uint8_t ToGray(const Pixel& p) {
-  return static_cast<uint8_t>(imgcore::FineLuma(p));
-}
-
-template <class Pixel>
-Pixel FromGray(const uint8_t& gray) {
-  if constexpr (sizeof(Pixel) == 4) {
-    return {gray, gray, gray, 255};
-  } else {
-    return {gray, gray, gray};
-  }
-}
-
-template <class In, class Out, Out (*kMap)(const In&)>
-int MapImages(const IMat& in, IMat& out) {
+template <class Pixel, class Layout>
+int ToGray(const IMat& in, IMat& out) {
+  static_assert(sizeof(Pixel) == Layout::kSize);
   CheckContiguous(in, out);
   for (int i = 0; i < in.Number(); ++i) {
-    auto view = ViewOf<Out>(out, i);
-    imgbase::MapPixels(ViewOf<In>(in, i), view, [](const In& pixel) { return kMap(pixel); });
+    auto gray = ViewOf<uint8_t>(out, i);
+    imgbase::MapRuns(ViewOf<Pixel>(in, i), gray, [](const Pixel* from, uint8_t* to, ptrdiff_t count) {
+      imgcore::FineLumaRow<Layout>(reinterpret_cast<const uint8_t*>(from), to, count);
+    });
+  }
+  return 0;
+}
+
+template <class Pixel>
+int FromGray(const IMat& in, IMat& out) {
+  CheckContiguous(in, out);
+  for (int i = 0; i < in.Number(); ++i) {
+    auto colour = ViewOf<Pixel>(out, i);
+    imgbase::MapPixels(ViewOf<uint8_t>(in, i), colour, [](uint8_t gray) -> Pixel {
+      if constexpr (sizeof(Pixel) == 4) {
+        return {gray, gray, gray, 255};
+      } else {
+        return {gray, gray, gray};
+      }
+    });
   }
   return 0;
 }
@@ -156,12 +161,12 @@ using Bgr888 = imgbase::Pixel_BGR_888;
 using Bgra8888 = imgbase::Pixel_BGRA_8888;
 
 constexpr EngineFunction<FormatPair> kCvt[] = {
-    {{{PIX_FMT_RGB24, PIX_FMT_GRAY8}}, MapImages<imgbase::Pixel_RGB_888, uint8_t, ToGray>},
-    {{{PIX_FMT_RGBA, PIX_FMT_GRAY8}}, MapImages<imgbase::Pixel_RGBA_8888, uint8_t, ToGray>},
-    {{{PIX_FMT_BGR24, PIX_FMT_GRAY8}}, MapImages<Bgr888, uint8_t, ToGray>},
-    {{{PIX_FMT_BGRA, PIX_FMT_GRAY8}}, MapImages<Bgra8888, uint8_t, ToGray>},
-    {{{PIX_FMT_GRAY8, PIX_FMT_BGR24}}, MapImages<uint8_t, Bgr888, FromGray>},
-    {{{PIX_FMT_GRAY8, PIX_FMT_BGRA}}, MapImages<uint8_t, Bgra8888, FromGray>},
+    {{{PIX_FMT_RGB24, PIX_FMT_GRAY8}}, ToGray<imgbase::Pixel_RGB_888, Rgb>},
+    {{{PIX_FMT_RGBA, PIX_FMT_GRAY8}}, ToGray<imgbase::Pixel_RGBA_8888, Rgba>},
+    {{{PIX_FMT_BGR24, PIX_FMT_GRAY8}}, ToGray<Bgr888, Bgr>},
+    {{{PIX_FMT_BGRA, PIX_FMT_GRAY8}}, ToGray<Bgra8888, Bgra>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_BGR24}}, FromGray<Bgr888>},
+    {{{PIX_FMT_GRAY8, PIX_FMT_BGRA}}, FromGray<Bgra8888>},
     {{{PIX_FMT_BGR24, PIX_FMT_YUV420P}}, Encode<Bgr888, imgbase::bgrImageToI420>},
     {{{PIX_FMT_BGR24, PIX_FMT_NV12}}, Encode<Bgr888, imgbase::bgrImageToNV12>},
     {{{PIX_FMT_BGR24, PIX_FMT_NV21}}, Encode<Bgr888, imgbase::bgrImageToNV21>},

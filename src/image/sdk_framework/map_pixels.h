@@ -10,16 +10,13 @@
 
 namespace imgbase {
 
-// Aligned views of equal pitch with small gaps are mapped as one array, gaps included; otherwise row by row, which the
-// log tells. `src` may be `dst`.
-template <class S, class D, class Map>
-void MapPixels(const CImageRef<S>& src, CImageRef<D>& dst, Map map, bool log_reasons = true) {
+// Calls run(from, to, count) for pixels that lie one behind the other. Aligned views of equal pitch with small gaps are
+// one array, gaps included; otherwise each row is one, which the log tells. `src` may be `dst`.
+template <class S, class D, class Run>
+void MapRuns(const CImageRef<S>& src, CImageRef<D>& dst, Run run, bool log_reasons = true) {
   base::Check(src.Width() == dst.Width() && src.Height() == dst.Height(),
               "src.Width()==dst.Width() && src.Height()==dst.Height()");
   base::Check(src.Height() > 0, "r < height && r>=0");
-  const auto run = [&](const S* from, D* to, ptrdiff_t count) {
-    for (ptrdiff_t i = 0; i < count; ++i) to[i] = map(from[i]);
-  };
   const auto aligned = [](const void* data) { return reinterpret_cast<uintptr_t>(data) % 16 == 0; };
   const int width = src.Width(), pitch = src._stride / int{sizeof(S)};
   const int equal = src._stride == pitch * int{sizeof(S)} && dst._stride == pitch * int{sizeof(D)};
@@ -35,6 +32,14 @@ void MapPixels(const CImageRef<S>& src, CImageRef<D>& dst, Map map, bool log_rea
   }
   base::Trace(reasons);
   for (int r = 0; r < src.Height(); ++r) run(src.Row(r), dst.Row(r), width);
+}
+
+template <class S, class D, class Map>
+void MapPixels(const CImageRef<S>& src, CImageRef<D>& dst, Map map, bool log_reasons = true) {
+  const auto run = [&](const S* from, D* to, ptrdiff_t count) {
+    for (ptrdiff_t i = 0; i < count; ++i) to[i] = map(from[i]);
+  };
+  MapRuns(src, dst, run, log_reasons);
 }
 
 // Every p becomes *c - p, modulo 256.

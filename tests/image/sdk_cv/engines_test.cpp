@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
+#include <random>
 #include <vector>
 
 #include "base/check.h"
@@ -190,6 +192,24 @@ TEST(InternalEngine, WeighsGrayInFourteenBits) {
   EXPECT_THAT(Values<uint8_t>(CvtColor(Image<uint8_t>(PIX_FMT_GRAY8, 1, 2, {7, 9}), PIX_FMT_BGRA)),
               ElementsAre(7, 7, 7, 255, 9, 9, 9, 255));
   EXPECT_THROW(CvtColor(Image<uint8_t>(PIX_FMT_RGB565, 1, 1, {0, 0}), PIX_FMT_BGR24), base::ImageError);
+}
+
+TEST(InternalEngine, WeighsGrayAlikeInVectorsAndBehindThem) {
+  const Use internal(&Context::engine_cvt, InternalCpuEngine());
+  const struct {
+    PixelFormat format;
+    int size, blue, red;
+  } cases[] = {{PIX_FMT_RGB24, 3, 2, 0}, {PIX_FMT_BGR24, 3, 0, 2}, {PIX_FMT_RGBA, 4, 2, 0}, {PIX_FMT_BGRA, 4, 0, 2}};
+  std::mt19937 random(1);
+  for (const auto& [format, size, blue, red] : cases)
+    for (int pixels : {15, 16, 31, 32, 33, 48, 4095}) {
+      std::vector<uint8_t> colours(pixels * size, 255), expected;
+      std::generate(colours.begin() + size, colours.end(), [&] { return random() % 256; });  // the first stays white
+      for (const uint8_t* p = colours.data(); p != colours.data() + colours.size(); p += size)
+        expected.push_back((1868 * p[blue] + 9617 * p[1] + 4899 * p[red] + 8192) >> 14);
+      EXPECT_EQ(Values<uint8_t>(CvtColor(Image(format, 1, pixels, colours), PIX_FMT_GRAY8)), expected)
+          << "format " << format << ", " << pixels << " pixels";
+    }
 }
 
 TEST(InternalEngine, EncodesChromaFromTheMean) {
