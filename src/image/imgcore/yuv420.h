@@ -149,12 +149,12 @@ template <const YuvDecoder& kSet, class Pixel, int kRows>
   const auto b = Lanes::Chroma(u16, v16, kSet.b_u, 0);
   const auto g = Lanes::Chroma(u16, v16, kSet.g_u, kSet.g_v);
   const auto r = Lanes::Chroma(u16, v16, 0, kSet.r_v);
-  const auto write = [&](const uint8_t* y, uint8_t* out) {
-    const auto luma = Lanes::Luma(vqsubq_u8(Load<uint8x16_t>(y), vdupq_n_u8(kSet.black)));
-    Pixel::Store16(out, Lanes::Add(luma, b), Lanes::Add(luma, g), Lanes::Add(luma, r));
-  };
-  write(y, out);
-  if constexpr (kRows == 2) write(y + y_stride, out + out_stride);
+  uint8x16_t rows[kRows];  // all before the first store, which the compiler cannot move them over
+  for (int row = 0; row < kRows; ++row) rows[row] = Load<uint8x16_t>(y + row * y_stride);
+  for (int row = 0; row < kRows; ++row) {
+    const auto luma = Lanes::Luma(kSet.black ? vqsubq_u8(rows[row], vdupq_n_u8(kSet.black)) : rows[row]);
+    Pixel::Store16(out + row * out_stride, Lanes::Add(luma, b), Lanes::Add(luma, g), Lanes::Add(luma, r));
+  }
 }
 
 }  // namespace internal
