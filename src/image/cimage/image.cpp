@@ -35,6 +35,32 @@ bool IsTooLarge(uint32_t format, int64_t stride, int height) {
   return stride > kMaxBytes || ImageBytes(format, stride, height) > kMaxBytes;
 }
 
+enum class Filling { kZeros, kNone };
+
+int Allocate(int count, int width, int height, int strict, cv_pixel_format format, cv_device_t device, Filling filling,
+             cv_image_t** out) {
+  if (IsSubsampled(format) && (width % 2 || height % 2)) return CV_E_MODEL_FAILED;
+  if (width < 1 || height < 1 || count < 0 || !out || device != CV_DEVICE_CPU) return CV_E_INVALID_ARGUMENT;
+  const int64_t stride = PackedStride(format, width);
+  if (stride == 0) {
+    if (strict) throw kvsdk::core::CV_Common_DEV_Exception("cv_image_allocate_ex allocate error", -1);
+    return CV_E_INVALID_PIXEL_FORMAT;
+  }
+  if (IsTooLarge(format, stride, height)) return CV_E_OUT_OF_MEMORY;
+  ImagePtr image(new (std::nothrow) cv_image_t{});
+  if (!image) return CV_E_OUT_OF_MEMORY;
+  image->count = count ? count : 1;
+  const size_t bytes = ImageBytes(format, stride, height);
+  image->data = filling == Filling::kZeros ? std::calloc(image->count, bytes) : std::malloc(image->count * bytes);
+  if (!image->data) return CV_E_OUT_OF_MEMORY;
+  image->pixel_format = format;
+  image->width = width;
+  image->height = height;
+  image->stride = static_cast<int32_t>(stride);
+  *out = image.release();
+  return CV_OK;
+}
+
 }  // namespace
 
 int64_t RowStride(const cv_image_t& image) {
@@ -59,25 +85,11 @@ int ExamineImage(const cv_image_t* image) {
 
 int cv_image_allocate_ex(int count, int width, int height, int strict, cv_pixel_format format, cv_device_t device,
                          cv_image_t** out) {
-  if (IsSubsampled(format) && (width % 2 || height % 2)) return CV_E_MODEL_FAILED;
-  if (width < 1 || height < 1 || count < 0 || !out || device != CV_DEVICE_CPU) return CV_E_INVALID_ARGUMENT;
-  const int64_t stride = PackedStride(format, width);
-  if (stride == 0) {
-    if (strict) throw kvsdk::core::CV_Common_DEV_Exception("cv_image_allocate_ex allocate error", -1);
-    return CV_E_INVALID_PIXEL_FORMAT;
-  }
-  if (IsTooLarge(format, stride, height)) return CV_E_OUT_OF_MEMORY;
-  ImagePtr image(new (std::nothrow) cv_image_t{});
-  if (!image) return CV_E_OUT_OF_MEMORY;
-  image->count = count ? count : 1;
-  image->data = std::calloc(image->count, ImageBytes(format, stride, height));
-  if (!image->data) return CV_E_OUT_OF_MEMORY;
-  image->pixel_format = format;
-  image->width = width;
-  image->height = height;
-  image->stride = static_cast<int32_t>(stride);
-  *out = image.release();
-  return CV_OK;
+  return Allocate(count, width, height, strict, format, device, Filling::kZeros, out);
+}
+
+int AllocateUnfilledImage(int width, int height, cv_pixel_format format, cv_image_t** out) {
+  return Allocate(1, width, height, 0, format, CV_DEVICE_CPU, Filling::kNone, out);
 }
 
 int cv_image_allocate_one(int width, int height, int, cv_pixel_format format, cv_image_t** out) {

@@ -25,6 +25,8 @@ int cv_image_allocate_ex(int count, int width, int height, int strict, cv_pixel_
                          cv_image_t** out);
 int cv_image_allocate_one(int width, int height, int ignored, cv_pixel_format format, cv_image_t** out);
 int cv_image_allocate(int width, int height, cv_pixel_format format, cv_image_t** out);
+// For one who writes every pixel before anything reads it: clearing a frame costs a good part of converting it.
+int AllocateUnfilledImage(int width, int height, cv_pixel_format format, cv_image_t** out);
 void cv_image_release(cv_image_t* image);
 
 struct ImageDeleter {

@@ -107,5 +107,10 @@ int WorkingImage::Turn(int quarters) {
 
 int WorkingImage::Convert(cv_pixel_format format) {
   if (get().pixel_format == static_cast<uint32_t>(format)) return CV_OK;
-  return Replace(get().width, get().height, format, cv_common_color_convert);
+  cv_image_t* made = nullptr;
+  if (const int code = AllocateUnfilledImage(get().width, get().height, format, &made)) return code;
+  FrameCopy next(made);
+  if (const int code = cv_common_color_convert(&get(), made)) return code;
+  copy_ = std::move(next);
+  return CV_OK;
 }

@@ -256,3 +256,18 @@ TEST(ColorConvert, ServesThesePairs) {
     }
   }
 }
+
+// A working image is converted into memory that nobody has cleared.
+TEST(ColorConvert, WritesEveryPixel) {
+  const std::pair<int, int> targets[] = {{CV_PIX_FMT_GRAY8, 1}, {CV_PIX_FMT_BGR888, 3}, {CV_PIX_FMT_RGBA8888, 4}};
+  for (const auto& [width, height] : {std::pair{1, 1}, {35, 3}, {34, 6}})
+    for (int from = 0; from < 15; ++from)
+      for (const auto& [to, size] : targets) {
+        const TestImage src(from, width, height, Bytes(8 * width * height, 100));
+        TestImage dark(to, width, height, Bytes(size * width * height, 0));
+        TestImage light(to, width, height, Bytes(size * width * height, 255));
+        if (cv_common_color_convert(&src, &dark) != CV_OK) continue;
+        ASSERT_EQ(cv_common_color_convert(&src, &light), CV_OK);
+        EXPECT_EQ(dark.bytes, light.bytes) << from << " to " << to << ", width " << width;
+      }
+}
