@@ -250,15 +250,20 @@ TemplateCore::Match TemplateCore::DecodeScoreMap(const float* scores, const floa
   // The likeliest place; the face where it was, when no score is a number.
   float best = -INFINITY, rate = 0, score = 0;
   CentredBox found(0, 0, 0, 0);  // from the centre of the search region
+  const bool penalty_lowers = penalty_k >= 0 && window_influence <= 1 && ratio > 0;
   size_t i = 0;
   for (const auto [width, height] : anchor_sizes_)
     for (int row = 0; row < score_size; ++row)
       for (int column = 0; column < score_size; ++column, ++i) {
         const float probability = 1 / (1 + std::exp(scores[i] - scores[count + i]));
+        const auto value_of = [&](float trust) {
+          return trust * (1 - window_influence) + window_[row] * window_[column] * window_influence;
+        };
+        if (penalty_lowers && value_of(probability) <= best) continue;  // most places lose even without it
         const float w = std::exp(deltas[2 * count + i]) * width, h = std::exp(deltas[3 * count + i]) * height;
         const float change = Change(ContextSide(w, h, 0.5f) / size) * Change(ratio / (w / h));
         const float trust = std::exp(-(change - 1) * penalty_k) * probability;
-        const float value = trust * (1 - window_influence) + window_[row] * window_[column] * window_influence;
+        const float value = value_of(trust);
         if (!(value > best)) continue;
         const auto cell = [&](int index) { return static_cast<float>((index - score_size / 2) * total_stride); };
         best = value;

@@ -72,8 +72,8 @@ TEST(TemplateCore, AnchorsHaveTheShapesOfTheRatios) {
 TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
   std::vector<float> scores(18), deltas(36);
   scores[9 + 5] = 4;
-  const auto decode = [&](const char* influence) {
-    const std::string more = R"(,"penalty_k":0.1,"lr":0.3,"window_influence":)";
+  const auto decode = [&](const char* influence, const std::string& penalty = "0.1") {
+    const std::string more = R"(,"penalty_k":)" + penalty + R"(,"lr":0.3,"window_influence":)";
     return PlayedCore(more + influence, 127, 255, nullptr)
         ->DecodeScoreMap(scores.data(), deltas.data(), {200, 150, 64, 64}, 0.5f);
   };
@@ -87,6 +87,14 @@ TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
   deltas[5] = 0.125f;  // in widths and heights of the anchor, at half the scale of the image
   deltas[9 + 5] = -0.25f;
   EXPECT_THAT(Edges(decode("0").rect), ElementsAre(175 + 16, 109 - 32, 257 + 16, 191 - 32));
+
+  // A later place wins with a lower score: for its better size, or for a worse one where the penalty is a reward.
+  scores[9 + 7] = 3;
+  deltas[2 * 9 + 7] = deltas[3 * 9 + 7] = -0.7f;
+  EXPECT_NEAR(decode("0").score, 0.953, 1e-3);
+  scores[9 + 8] = 1;
+  deltas[2 * 9 + 8] = 1;
+  EXPECT_NEAR(decode("0", "-1").score, 0.731, 1e-3);
 
   scores.assign(18, NAN);
   EXPECT_THAT(Edges(decode("0").rect), ElementsAre(168, 118, 232, 182));
