@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -73,4 +74,22 @@ TEST_F(Log, TellsTheStepsOfATrackerWhenOpened) {
     EXPECT_THAT(lines, Contains(line).Times(1));
   EXPECT_THAT(lines, Contains("4 FACE_SDK cv_face_track before cv_common_tracking_template_track frame:0").Times(2));
   EXPECT_THAT(lines, Contains(testing::StartsWith("3 load_model time cost: ")));
+}
+
+TEST_F(Log, SaysThatAPackageBelongsToAnotherFamily) {
+  const char* path = CVFACE_MODELS "/pose.kv";
+  const std::function<cv_result_t()> kCreations[] = {
+      [&] { return cv_face_create_detector(&handle, path, 0); },
+      [&] { return cv_face_create_attribute_detector(&handle, path, 0); },
+      [&] { return cv_face_create_attribute_handle(&handle, path, 0); },
+      [&] { return cv_face_create_matrix_attribute_detector(&handle, path, 0); },
+      [&] { return cv_face_segment_create_handle(&handle, path); },
+  };
+  for (const auto& create : kCreations) {
+    SCOPED_TRACE(&create - kCreations);
+    lines.clear();
+    EXPECT_EQ(create(), CV_E_MODEL_FAILED);
+    EXPECT_THAT(lines, Contains(testing::AnyOf(testing::HasSubstr("is it one of another family?"),
+                                               testing::HasSubstr("failed to init attribute detector"))));
+  }
 }

@@ -117,7 +117,7 @@ void MatrixAttributeDecode(Classifier& classifier, std::span<Face> faces) {
 cv_result_t cv_matrix_face_attribute_create(protector::ModelLoader* model, MatrixAttributeClassifier** classifier) {
   if (!model || !classifier) return CV_E_INVALID_ARGUMENT;
   auto made = std::make_unique<Classifier>();
-  if (!MatrixAttributeInit(*made, *model)) return CV_E_MODEL_FAILED;
+  if (!MatrixAttributeInit(*made, *model)) return kvsdk::RefusePackage();
   *classifier = made.release();
   return CV_OK;
 }

@@ -69,7 +69,7 @@ template <class Component, class Base>
 int CreateFromPackage(protector::ModelLoader* loader, Base** out) {
   if (!loader || !out) return CV_E_INVALID_ARGUMENT;
   auto component = std::make_unique<Component>();
-  if (!component->Init(*loader)) return CV_E_MODEL_FAILED;
+  if (!component->Init(*loader)) return RefusePackage();
   *out = component.release();
   return CV_OK;
 }

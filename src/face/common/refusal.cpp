@@ -1,9 +1,15 @@
 #include "face/common/refusal.h"
 
+#include "base/android_log.h"
 #include "base/errors.h"
 #include "image/cimage/image.h"
 
 namespace kvsdk {
+
+int RefusePackage() {
+  base::PrintModelFailure("[sdk_common] the package lacks what this function needs: is it one of another family?");
+  return CV_E_MODEL_FAILED;
+}
 
 bool Holds(bool holds, const char* condition, base::Place at) {
   if (!holds) base::LogFailedCheck(condition, at);

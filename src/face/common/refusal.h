@@ -8,6 +8,9 @@
 
 namespace kvsdk {
 
+// For a component that cannot be made of a sound package: says so in the log, and returns CV_E_MODEL_FAILED.
+int RefusePackage();
+
 // Returns `holds`.
 bool Holds(bool holds, const char* condition, base::Place at = base::Place::Here());
 

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "face/common/json.h"
+#include "face/common/package.h"
 #include "face/detect/merge.h"
 #include "face/detect/vostrel_class_pair.h"
 #include "face/detect/vostrel_pro.h"
@@ -17,12 +17,8 @@ using Results = std::unique_ptr<cv_detection_result_t[]>;
 
 template <class Detector>
 int Create(protector::ModelLoader* loader, FaceDetector** handle) {
-  if (!loader || !handle) return CV_E_INVALID_ARGUMENT;
-  *handle = nullptr;
-  auto detector = std::make_unique<Detector>();
-  if (!detector->Init(*loader)) return CV_E_MODEL_FAILED;
-  *handle = detector.release();
-  return CV_OK;
+  if (loader && handle) *handle = nullptr;
+  return kvsdk::CreateFromPackage<Detector>(loader, handle);
 }
 
 // The checks that all detections share, and a defined answer for images on which the detector gives up.
