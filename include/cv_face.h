@@ -55,18 +55,25 @@ enum {
   CV_E_OUT_OF_MEMORY = -3,
   CV_E_OPERATION_FAILED = -4,      /* the input could not be worked on; also rows that had to be packed */
   CV_E_INVALID_PIXEL_FORMAT = -6,  /* the operation does not take this format */
-  CV_E_MODEL_FAILED = -8,          /* a model package cannot be used; also a 4:2:0 image with an odd side */
-  CV_E_MODEL_MISSING = -10,
+  CV_E_MODEL_FAILED = -8,          /* a model package is missing, damaged or of another family, which the log tells;
+                                      also a 4:2:0 image with an odd side */
+  CV_E_MODEL_MISSING = -10,        /* from cv_face_get_face_pose alone, which has no model */
   CV_E_NOT_SUPPORTED = -1000
 };
 
 /* An opaque object made by a create function and released by the destroy function of its family. It serves one call at
- * a time; different handles are independent. */
+ * a time. Different handles are independent, except that all trackers steady 106 and more landmarks with one common
+ * history. */
 typedef void* cv_handle_t;
 
 /* ---- Images ----------------------------------------------------------------------------------------------------- */
 
-/* Names give the order of the bytes in memory. */
+/* Names give the order of the bytes in memory. In NV12 and NV21 the pairs begin at data + stride * height, with the same
+ * stride from row to row.
+ *
+ * Camera2 and CameraX hand out three planes, each with strides of its own. Make them one NV21 image: first the rows of
+ * Y, then for every two rows and two columns the byte of V and that of U. For r < height / 2 and c < width / 2,
+ *   V[r * rowStride + c * pixelStride]  goes to  data[stride * (height + r) + 2 * c], and U's to the byte behind it. */
 typedef enum cv_pixel_format CV_FACE_ENUM {
   CV_PIX_FMT_GRAY8 = 0,
   CV_PIX_FMT_YUV420P = 1,  /* Y plane, then U, then V at half width and height; rows must be packed */
@@ -170,7 +177,7 @@ typedef struct cv_face_extra_landmarks_t {
 typedef struct cv_face_landmarks_t {
   cv_point3_t* points;               /* `count` landmarks in pixels of the image; z belongs to the model */
   uint8_t* occlusion;                /* a byte per point, non-zero for a VISIBLE point; may be null */
-  int32_t count;                     /* 21, 106 or 282 */
+  int32_t count;                     /* 21 or 106; extra->count can be 282 */
   int32_t aux0;
   float point_score;                 /* confidence: 0 to 1 from the detector, 0 to 10 from the tracker */
   float aux1;
@@ -258,8 +265,8 @@ enum {
   CV_FACE_DETECT_STRICT_3 = 0x40000000  /* 0.75; with FAST 0.7 */
 };
 
-/* Makes a detector from the built-in models, or with the detector of a model package when a path is given. *handle is
- * written only on success; give it back with cv_face_destroy_detector. */
+/* Makes a detector from the built-in models, or with the detector of a model package when a path is given; the FAST and
+ * STRICT flags change nothing then. *handle is written only on success; give it back with cv_face_destroy_detector. */
 CV_FACE_API cv_result_t cv_face_create_detector(cv_handle_t* handle, const char* model_path, uint32_t flags);
 CV_FACE_API void cv_face_destroy_detector(cv_handle_t handle); /* null is ignored */
 
@@ -321,7 +328,9 @@ CV_FACE_API void cv_face_destroy_tracker(cv_handle_t handle); /* null is ignored
 /* Follows the faces of a video into its next frame. A face keeps its id as long as it is followed, and ids are not used
  * again. New faces are looked for in the first frame and then at intervals. `orientation` is one cv_orientation. A
  * frame of another size starts afresh. Without a face the result is CV_OK and 0, and *p_faces_array is not written.
- * How sure the tracker is of a face in this frame stands in landmarks.point_score, not in `score`.
+ * How sure the tracker is of a face in this frame stands in landmarks.point_score, not in `score`. Landmarks are
+ * steadied, from 106 points up, but well only while one face is in view, in all trackers together. In the first frame
+ * of a face that leans, landmarks and roll come out too upright.
  * The array belongs to the caller until cv_face_release_tracker_result. */
 CV_FACE_API cv_result_t cv_face_track(cv_handle_t handle, const void* image, cv_pixel_format pixel_format,
                                       int image_width, int image_height, int image_stride, int orientation,
@@ -333,7 +342,7 @@ CV_FACE_API void cv_face_reset_tracker(cv_handle_t handle);
 
 /* Settings, for between two frames. The value in force is written to *val unless that is null.
  * The limit: new faces are looked for while fewer are followed. 0: cv_face_track reports none; negative: no limit,
- * as at the start, which *val gives as INT32_MAX.
+ * as at the start, which *val gives as INT32_MAX. Setting any but 0 forgets the followed faces.
  * The interval: frames from one search for new faces to the next, 20 when below 1.
  * For one face, a limit of 1 with an interval of 1 searches every frame while none is followed, and never otherwise. */
 CV_FACE_API cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val);
@@ -460,6 +469,7 @@ CV_FACE_API void kv_iris_destroy(void);
  * Five are for the eye that is left in an upright picture, then five for the other. Each five are the centre of the
  * iris, then its rim towards the nose, above, away from the nose, below. Closed and covered eyes get points too.
  * The arrays were made by new float[] and are freed by delete[], from C by free(). The handle is not used.
+ * CV_E_INVALID_HANDLE while there is no iris model.
  *
  * An output is null for a face that cannot be served. A face needs its `landmarks.extra` with at least 106 points, and
  * the image has to be GRAY8, BGR888, RGB888, BGRA8888 or RGBA8888: convert a camera's 4:2:0 frame first. */
@@ -481,7 +491,8 @@ CV_FACE_API cv_result_t cv_common_image_color_convert(const cv_image_t* src, cv_
 /* Copies the window rect of src (right and bottom exclusive), which has the size of dst. Same pixel format. */
 CV_FACE_API cv_result_t cv_common_image_size_crop(const cv_image_t* src, const cv_rect_t* rect, cv_image_t* dst);
 
-/* Frees an image record, with its pixels, that the library has allocated. Null is ignored. */
+/* For applications that link to it: no function hands out a record for it. The mask of a cv_face_segment_t goes with its
+ * segment, and releasing it here too ends the process. Null is ignored. */
 CV_FACE_API void cv_common_image_release(cv_image_t* image);
 
 /* ---- The library ------------------------------------------------------------------------------------------------ */
