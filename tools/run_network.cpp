@@ -1,15 +1,13 @@
-// run_network NET.txt [WEIGHTS.bin]: runs a network once, then once more between the marks that instruction counters
-// look for. Prints each output's sum, so that a change of results does not go unnoticed. The variable CORE_FORM chooses
-// the kernels' form: 0 out of order, 1 Cortex-A53, 2 Cortex-A55.
+// run_network NET.txt [WEIGHTS.bin]: runs a network once, then once more for tools/cost to count it. Prints each
+// output's sum, so that a change of results does not go unnoticed.
 #include <malloc.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <numeric>
 
-#include "network/kernels/core_type.h"
 #include "network/runtime/vrk3_runtime.h"
 #include "tools/command.h"
+#include "tools/measured.h"
 
 static int RunNetwork(const char* text, const char* weights) {
   vrk::VRK3Runtime runtime;
@@ -25,9 +23,8 @@ static int RunNetwork(const char* text, const char* weights) {
   }
   if (runtime.Run()) return 1;
   malloc_trim(0);  // what compiling has left behind is not the network's memory
-  asm volatile("hint #112" ::: "memory");
-  const int status = runtime.Run();
-  asm volatile("hint #113" ::: "memory");
+  int status = 0;
+  tools::Measure([&] { status = runtime.Run(); });
   for (size_t i = 0; runtime.Output(i, &tensor) == 0; ++i) {
     std::vector<float> values(tensor.elements);
     if (runtime.CopyOut(tensor.name, 10, values.data(), values.size())) return 1;
@@ -42,7 +39,6 @@ int main(int argc, char** argv) {
     std::fputs("usage: run_network NET.txt [WEIGHTS.bin]\n", stderr);
     return 2;
   }
-  if (const char* form = std::getenv("CORE_FORM"))
-    kernels::SetCoreForm(static_cast<kernels::CoreForm>(std::atoi(form)));
+  tools::ReadCoreForm();
   return tools::Run("run_network", [&] { return RunNetwork(argv[1], argc == 3 ? argv[2] : ""); });
 }

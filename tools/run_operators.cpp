@@ -1,23 +1,22 @@
-// run_operators LAYER...: runs layers of the operator library once, then once more between the marks that instruction
-// counters look for. A ReLU follows each. Prints each layer's sum, so that a change of results does not go unnoticed.
+// run_operators LAYER...: runs layers of the operator library once, then once more for tools/cost to count them. A ReLU
+// follows each. Prints each layer's sum, so that a change of results does not go unnoticed.
 //
 //   ID:CHANNELS,SIDE,OUTPUTS,FILTER,STRIDE,GROUPS   a convolution with that algorithm and a pad of FILTER / 2
 //   fc:INPUTS,OUTPUTS                               a fully connected layer
 //
-// The variable CORE_FORM chooses the kernels' form: 0 out of order, 1 Cortex-A53, 2 Cortex-A55. Counters know one
-// thread only. With THREADS=T and WORKER=W the layers are planned for T threads, and what runs is the share of worker W
-// with all that the caller does alone; the sums mean nothing then.
+// Only one thread can be counted. With THREADS=T and WORKER=W the layers are planned for T threads, and what runs is the
+// share of worker W with all that the caller does alone; the sums mean nothing then.
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <numeric>
 
-#include "network/kernels/core_type.h"
 #include "network/oplib/conv/convolution.h"
 #include "network/oplib/elementwise.h"
 #include "network/oplib/matrix.h"
 #include "network/oplib/parallel.h"
 #include "tools/command.h"
+#include "tools/measured.h"
 
 namespace {
 
@@ -118,9 +117,9 @@ int RunLayers(std::span<char*> texts) {
   std::vector<std::unique_ptr<Layer>> layers;
   for (const char* text : texts) layers.push_back(Parse(text));
   for (const auto& layer : layers) layer->Run();
-  asm volatile("hint #112" ::: "memory");
-  for (const auto& layer : layers) layer->Run();
-  asm volatile("hint #113" ::: "memory");
+  tools::Measure([&] {
+    for (const auto& layer : layers) layer->Run();
+  });
   for (size_t i = 0; i < layers.size(); ++i)
     std::printf("%s sum %.6g\n", texts[i], std::accumulate(layers[i]->out.begin(), layers[i]->out.end(), 0.0));
   return 0;
@@ -140,6 +139,6 @@ int main(int argc, char** argv) {
     std::fputs("usage: run_operators ID:CHANNELS,SIDE,OUTPUTS,FILTER,STRIDE,GROUPS | fc:INPUTS,OUTPUTS ...\n", stderr);
     return 2;
   }
-  kernels::SetCoreForm(static_cast<kernels::CoreForm>(Setting("CORE_FORM", kernels::kUnknownCore)));
+  tools::ReadCoreForm();
   return tools::Run("run_operators", [&] { return RunLayers({argv + 1, argv + argc}); });
 }
