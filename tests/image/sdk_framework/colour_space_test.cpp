@@ -10,6 +10,8 @@ namespace imgbase {
 namespace {
 
 using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
 using Bytes = std::array<uint8_t, 3>;
 using Floats = std::array<float, 3>;
 
@@ -29,12 +31,33 @@ TEST(ColourSpace, ConvertsHsv) {
   EXPECT_THAT(Convert(hsvToRgbPixel, {200, 0, 77}), ElementsAre(77, 77, 77));
   EXPECT_THAT(Convert(hsvToRgbPixel, {43, 255, 255}), ElementsAre(254, 255, 0));
   EXPECT_THAT(Convert(hsvToRgbPixel, {255, 255, 255}), ElementsAre(255, 0, 15));
+  // A hue of each sextant, at three quarters of the saturation.
+  const struct {
+    Bytes rgb, hsv, back;
+  } cases[] = {
+      {{200, 100, 50}, {14, 191, 200}, {200, 100, 50}}, {{100, 200, 50}, {71, 191, 200}, {101, 200, 50}},
+      {{50, 200, 100}, {99, 191, 200}, {50, 200, 96}},  {{50, 100, 200}, {157, 191, 200}, {50, 101, 200}},
+      {{100, 50, 200}, {185, 191, 200}, {96, 50, 200}}, {{200, 50, 100}, {242, 191, 200}, {200, 50, 105}},
+  };
+  for (const auto& [rgb, hsv, back] : cases) {
+    EXPECT_EQ(Convert(rgbToHsvPixel, rgb), hsv);
+    EXPECT_EQ(Convert(hsvToRgbPixel, hsv), back);
+  }
 }
 
 TEST(ColourSpace, ConvertsLabBytes) {
   EXPECT_THAT(Convert(rgbToLabPixel, {0, 0, 0}), ElementsAre(0, 128, 128));
   EXPECT_THAT(Convert(rgbToLabPixel, {255, 0, 0}), ElementsAre(135, 208, 195));  // L* 53.2, a* 80.1, b* 67.2
+  EXPECT_THAT(Convert(rgbToLabPixel, {60, 200, 99}), ElementsAre(182, 69, 167));
   EXPECT_THAT(Convert(rgbToLabPixelFast, {0, 0, 0}), ElementsAre(0, 119, 136));
+  EXPECT_THAT(Convert(rgbToLabPixelFast, {60, 200, 99}), ElementsAre(214, 62, 163));
+}
+
+TEST(ColourSpace, ConvertsFloats) {
+  const float kTolerance = 1e-4f;
+  EXPECT_THAT(Convert(rgbToYCrCbPixel, {1, 0.5f, 0}), Pointwise(FloatNear(kTolerance), {0.5925f, 0.79055f, 0.16583f}));
+  EXPECT_THAT(Convert(rgbToLabPixelFloat, {60 / 255.f, 200 / 255.f, 99 / 255.f}),
+              Pointwise(FloatNear(kTolerance), {0.71669f, 0.27249f, 0.65775f}));
 }
 
 // Every way there has a way back.

@@ -6,6 +6,7 @@ namespace imgbase {
 namespace {
 
 using namespace colour_check;
+using Bytes = std::vector<uint8_t>;
 
 // A conversion from a view into a buffer, as a kernel over rows.
 template <class View, auto kConvert>
@@ -18,6 +19,12 @@ void ToView(int height, int width, int, const uint8_t* in, int out_stride, uint8
   EXPECT_TRUE(kConvert(in, view));
 }
 
+template <class In, class Out, bool (*kConvert)(const In&, Out&)>
+void BetweenViews(int height, int width, int in_stride, const uint8_t* in, int out_stride, uint8_t* out) {
+  Out dst(out, width, height, out_stride);
+  EXPECT_TRUE(kConvert(In(const_cast<uint8_t*>(in), width, height, in_stride), dst));
+}
+
 constexpr Encoding kEncoding = {8, {29, 150, 76, 128}, 8, {112, -74, -38, 32896}, {-26, -132, 157, 32896}, true};
 constexpr Decoding kDecoding = {8, 256, 0, 545, -55, -97, 328, 128};
 
@@ -25,6 +32,7 @@ TEST(ViewConversions, EncodePackedYuv) {
   ExpectEncoding("bgrImageToI420", FromView<BgrView, bgrImageToI420>, kEncoding, Place::kPackedPlanes, "BGR");
   ExpectEncoding("bgrImageToNV12", FromView<BgrView, bgrImageToNV12>, kEncoding, Place::kPackedUv, "BGR");
   ExpectEncoding("bgrImageToNV21", FromView<BgrView, bgrImageToNV21>, kEncoding, Place::kPackedVu, "BGR");
+  ExpectEncoding("bgraImageToI420", FromView<BgraView, bgraImageToI420>, kEncoding, Place::kPackedPlanes, "BGRA");
   ExpectEncoding("bgraImageToNV12", FromView<BgraView, bgraImageToNV12>, kEncoding, Place::kPackedUv, "BGRA");
   ExpectEncoding("bgraImageToNV21", FromView<BgraView, bgraImageToNV21>, kEncoding, Place::kPackedVu, "BGRA");
 }
@@ -33,26 +41,36 @@ TEST(ViewConversions, DecodePackedYuv) {
   ExpectDecoding("i420ToBgrImage", ToView<BgrView, i420ToBgrImage>, kDecoding, Place::kPackedPlanes, "BGR");
   ExpectDecoding("nv12ToBgrImage", ToView<BgrView, nv12ToBgrImage>, kDecoding, Place::kPackedUv, "BGR");
   ExpectDecoding("nv21ToBgrImage", ToView<BgrView, nv21ToBgrImage>, kDecoding, Place::kPackedVu, "BGR");
+  ExpectDecoding("i420ToBgraImage", ToView<BgraView, i420ToBgraImage>, kDecoding, Place::kPackedPlanes, "BGRA");
   ExpectDecoding("nv12ToBgraImage", ToView<BgraView, nv12ToBgraImage>, kDecoding, Place::kPackedUv, "BGRA");
   ExpectDecoding("nv21ToBgraImage", ToView<BgraView, nv21ToBgraImage>, kDecoding, Place::kPackedVu, "BGRA");
   ExpectDecoding("nv12ToRgbaImage", ToView<RgbaView, nv12ToRgbaImage>, kDecoding, Place::kPackedUv, "RGBA");
   ExpectDecoding("nv21ToRgbaImage", ToView<RgbaView, nv21ToRgbaImage>, kDecoding, Place::kPackedVu, "RGBA");
 }
 
+TEST(ViewConversions, DecodeRowsOneWidthApart) {
+  Bytes yuv(9 + 7, 100), pixels(9 * 4);  // 3 x 3, and two rows of chroma
+  std::fill(yuv.begin() + 9, yuv.end(), 128);
+  yuv[13] = 228;  // the first U of the second chroma row
+  RgbaView image(pixels.data(), 3, 3);
+  nv21ToRgbaImageDirect(yuv.data(), image);
+  for (int i = 0; i < 9; ++i) {
+    const Bytes expected = i == 6 || i == 7 ? Bytes{100, 79, 255, 255} : Bytes{100, 100, 100, 255};
+    EXPECT_EQ(Bytes(&pixels[4 * i], &pixels[4 * i] + 4), expected) << i;
+  }
+}
+
 TEST(ViewConversions, ReorderViews) {
-  uint8_t bgra[] = {1, 2, 3, 4, 5, 6, 7, 8}, gray[] = {9, 10}, out[8] = {};
-  const BgraView colour(bgra, 2, 1);
-  RgbaView rgba(out, 2, 1);
-  BgraView back(bgra, 2, 1);
-  BgrView bgr(out, 2, 1);
-  EXPECT_TRUE(bgraToRgbaImage(colour, rgba));
-  EXPECT_EQ(std::vector<uint8_t>(out, out + 8), (std::vector<uint8_t>{3, 2, 1, 4, 7, 6, 5, 8}));
-  EXPECT_TRUE(bgraToBgrImage(colour, bgr));
-  EXPECT_EQ(std::vector<uint8_t>(out, out + 6), (std::vector<uint8_t>{1, 2, 3, 5, 6, 7}));
-  EXPECT_TRUE(bgrToBgraImage(bgr, back));
-  EXPECT_EQ(std::vector<uint8_t>(bgra, bgra + 8), (std::vector<uint8_t>{1, 2, 3, 255, 5, 6, 7, 255}));
-  EXPECT_TRUE(grayToBgraImage(GrayView(gray, 2, 1), back));
-  EXPECT_EQ(std::vector<uint8_t>(bgra, bgra + 8), (std::vector<uint8_t>{9, 9, 9, 255, 10, 10, 10, 255}));
+  ExpectConversion<uint8_t>("bgraToRgbaImage", BetweenViews<BgraView, RgbaView, bgraToRgbaImage>, "BGRA", "RGBA");
+  ExpectConversion<uint8_t>("and back", BetweenViews<RgbaView, BgraView, bgraToRgbaImage>, "RGBA", "BGRA");
+  ExpectConversion<uint8_t>("bgraToBgrImage", BetweenViews<BgraView, BgrView, bgraToBgrImage>, "BGRA", "BGR");
+  ExpectConversion<uint8_t>("bgrToBgraImage", BetweenViews<BgrView, BgraView, bgrToBgraImage>, "BGR", "BGRA");
+  ExpectConversion<uint8_t>("grayToBgrImage", BetweenViews<GrayView, BgrView, grayToBgrImage>, "Y", "BGR");
+  ExpectConversion<uint8_t>("grayToBgraImage", BetweenViews<GrayView, BgraView, grayToBgraImage>, "Y", "BGRA");
+  Bytes packed = {1, 2, 3, 4}, padded(5);
+  GrayView gray(padded.data(), 2, 2, 3);
+  grayBufferToImage(packed.data(), gray);
+  EXPECT_EQ(padded, (Bytes{1, 2, 0, 3, 4}));
 }
 
 TEST(ViewConversions, RefuseWhatIsMissing) {

@@ -15,46 +15,128 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using Bytes = std::vector<uint8_t>;
 
-CImageRef<uint8_t> View(TestImage<uint8_t>& image) { return {image.data(), image.width, image.height, image.stride}; }
+CImageRef<uint8_t> GrayView(TestImage<uint8_t>& image) {
+  return {image.data(), image.width, image.height, image.stride};
+}
 
-Bytes Row(Bytes values, void (*filter)(const CImageRef<uint8_t>&, CImageRef<uint8_t>&)) {
+using Filter = void (*)(const CImageRef<uint8_t>&, CImageRef<uint8_t>&);
+
+Bytes Apply(Filter filter, Bytes values, int width) {
   Bytes out(values.size());
-  CImageRef<uint8_t> src(values.data(), static_cast<int>(values.size()), 1), dst(out.data(), src.Width(), 1);
+  const int height = static_cast<int>(values.size()) / width;
+  CImageRef<uint8_t> src(values.data(), width, height), dst(out.data(), width, height);
   filter(src, dst);
   return out;
 }
 
-TEST(Filter, KnownRows) {
-  EXPECT_THAT(Row({10, 20, 30, 40}, [](auto& src, auto& dst) { boxBlurImage(src, dst, 3); }),
-              ElementsAre(13, 20, 30, 36));
-  EXPECT_THAT(Row({9, 1, 5, 7, 0}, [](auto& src, auto& dst) { medianBlurImage(src, dst, 3); }),
-              ElementsAre(9, 5, 5, 5, 0));
-  EXPECT_THAT(Row({0, 0, 20, 20, 0}, [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 3); }),
-              ElementsAre(0, 80, 80, 0, 0));
-  EXPECT_THAT(Row({0, 0, 20, 20, 0}, [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 1); }),
-              ElementsAre(0, 20, 20, 0, 0));
-  EXPECT_THAT(Row({0, 0, 20, 20, 0}, [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 0); }),
-              ElementsAre(0, 0, 0, 0, 0));
-  EXPECT_THAT(Row({50, 50, 50}, [](auto& src, auto& dst) { gaussianBlurImage(src, dst, 5, 0); }),
-              ElementsAre(50, 50, 50));
-  EXPECT_THAT(Row({50, 50, 50}, [](auto& src, auto& dst) { gaussianBlurImage(src, dst, -1, 0); }),
-              ElementsAre(0, 0, 0));  // no taps
+TEST(Filter, KnownRowsAndColumns) {
+  const struct {
+    const char* name;
+    Filter filter;
+    Bytes in, along_a_row, along_a_column;
+  } cases[] = {
+      {"box",
+       [](auto& src, auto& dst) { boxBlurImage(src, dst, 3); },
+       {10, 20, 30, 40},
+       {13, 20, 30, 36},
+       {13, 20, 30, 36}},
+      {"median",
+       [](auto& src, auto& dst) { medianBlurImage(src, dst, 3); },
+       {9, 1, 5, 7, 0},
+       {9, 5, 5, 5, 0},
+       {9, 5, 5, 5, 0}},
+      {"edges in x",
+       [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 3); },
+       {0, 0, 20, 20, 0},
+       {0, 80, 80, 0, 0},
+       {0, 0, 0, 0, 0}},
+      {"edges in y",
+       [](auto& src, auto& dst) { sobelImage(src, dst, 0, 1, 3); },
+       {0, 0, 20, 20, 0},
+       {0, 0, 0, 0, 0},
+       {0, 80, 80, 0, 0}},
+      {"three taps",
+       [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 1); },
+       {0, 0, 20, 20, 0},
+       {0, 20, 20, 0, 0},
+       {0, 0, 0, 0, 0}},
+      {"no edges",
+       [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 0); },
+       {0, 0, 20, 20, 0},
+       {0, 0, 0, 0, 0},
+       {0, 0, 0, 0, 0}},
+      // Taps of 27, 201 and 27 parts of 256.
+      {"narrow blur",
+       [](auto& src, auto& dst) { gaussianBlurImage(src, dst, 3, 0.5f); },
+       {0, 0, 100, 0, 0},
+       {0, 10, 78, 10, 0},
+       {0, 10, 78, 10, 0}},
+      {"wide blur",
+       [](auto& src, auto& dst) { gaussianBlurImage(src, dst, 5, 0); },
+       {50, 50, 50},
+       {50, 50, 50},
+       {50, 50, 50}},
+      {"no taps", [](auto& src, auto& dst) { gaussianBlurImage(src, dst, -1, 0); }, {50, 50, 50}, {0, 0, 0}, {0, 0, 0}},
+  };
+  for (const auto& [name, filter, in, along_a_row, along_a_column] : cases) {
+    EXPECT_EQ(Apply(filter, in, static_cast<int>(in.size())), along_a_row) << name;
+    EXPECT_EQ(Apply(filter, in, 1), along_a_column) << name;
+  }
+}
+
+TEST(Filter, MedianOfAWindow) {
+  EXPECT_THAT(Apply([](auto& src, auto& dst) { medianBlurImage(src, dst, 3); }, {9, 1, 8, 2, 7, 3, 6, 4, 5}, 3),
+              ElementsAre(7, 7, 7, 6, 5, 5, 6, 5, 5));
+}
+
+// Each column with ky, each row with kx: two kernels without symmetry, whose sums are exact.
+template <class T, class Tap>
+void ExpectConvolution(Tap one) {
+  const Tap kx[] = {one / 4, one / 8, one / 2}, ky[] = {one / 2, 0, one / 4};
+  TestImage<T> in(5, 7, 1, 3), out(5, 7, 1, 2);
+  in.FillRandomly();
+  const CImageRef<T> src(in.data(), in.width, in.height, in.stride * sizeof(T));
+  CImageRef<T> dst(out.data(), out.width, out.height, out.stride * sizeof(T));
+  convolveSeparable(src, dst, kx, ky, 3);
+  ExpectImage(out, [&](int x, int y, int) {
+    double sum = 0;
+    for (int row = 0; row < 3; ++row)
+      for (int column = 0; column < 3; ++column)
+        sum += static_cast<double>(ky[row]) * kx[column] *
+               in.At(std::clamp(x + column - 1, 0, in.width - 1), std::clamp(y + row - 1, 0, in.height - 1));
+    return sum / one / one;
+  });
+}
+
+TEST(Filter, ConvolvesColumnsAndRows) {
+  ExpectConvolution<uint8_t>(256);
+  ExpectConvolution<uint8_t>(1.f);
+  ExpectConvolution<float>(1.f);
+}
+
+// Channels of their own content, of which the first `blurred` come as if each was a gray image.
+template <class View>
+void ExpectBlurredChannels(int blurred, void (*blur)(const View&, View&)) {
+  constexpr int kChannels = sizeof(*View().data);
+  TestImage<uint8_t> in(6, 9, kChannels, 3), out(6, 9, kChannels, 2), plane(6, 9);
+  in.FillRandomly();
+  View dst(out.data(), 9, 6, out.stride);
+  blur(View(in.data(), 9, 6, in.stride), dst);
+  EXPECT_TRUE(out.GapsAreWhole());
+  for (int c = 0; c < kChannels; ++c) {
+    plane.Fill([&](int x, int y, int) { return in.At(x, y, c); });
+    auto view = GrayView(plane);
+    if (c < blurred) gaussianBlurImage(view, view, 3, 1);  // in place: the rows above are blurred already
+    ExpectImage(plane, [&](int x, int y, int) { return out.At(x, y, c); });
+  }
 }
 
 TEST(Filter, BlursEveryChannelAlike) {
-  TestImage<uint8_t> in(6, 9, 4, 3), out(6, 9, 4, 2), plane(6, 9), blurred(6, 9);
-  in.FillRandomly();
-  CRGBAImageRef<Pixel_BGRA_8888> src(in.data(), 9, 6, in.stride), dst(out.data(), 9, 6, out.stride);
-  gaussianBlurImageRGBA(src, dst, 3, false, 1);
-  for (int c = 0; c < 3; ++c) {
-    plane.Fill([&](int x, int y, int) { return in.At(x, y, c); });
-    auto view = View(plane);
-    gaussianBlurImage(view, view, 3, 1);  // in place: the rows above are blurred already
-    for (int y = 0; y < 6; ++y)
-      for (int x = 0; x < 9; ++x) ASSERT_EQ(out.At(x, y, c), plane.At(x, y)) << x << "," << y;
-  }
-  EXPECT_EQ(out.At(4, 4, 3), in.At(4, 4, 3));
-  EXPECT_TRUE(out.GapsAreWhole());
+  using Bgr = CRGBImageRef<Pixel_BGR_888>;
+  using Bgra = CRGBAImageRef<Pixel_BGRA_8888>;
+  ExpectBlurredChannels<Bgr>(3, [](const Bgr& src, Bgr& dst) { gaussianBlurImageRGB(src, dst, 3, 1); });
+  ExpectBlurredChannels<Bgra>(3, [](const Bgra& src, Bgra& dst) { gaussianBlurImageRGBA(src, dst, 3, false, 1); });
+  ExpectBlurredChannels<Bgra>(4, [](const Bgra& src, Bgra& dst) { gaussianBlurImageRGBA(src, dst, 3, true, 1); });
 }
 
 TEST(Filter, FloatBlurIsTheWeightedMean) {
@@ -90,7 +172,7 @@ TEST(Filter, SobelKernels) {
 
 TEST(Filter, RefusesWhatItCannotDo) {
   TestImage<uint8_t> image(4, 4), narrow(4, 3);
-  auto view = View(image), small = View(narrow);
+  auto view = GrayView(image), small = GrayView(narrow);
   EXPECT_THROW(gaussianBlurImage(view, small, 3, 0), base::ImageError);
   EXPECT_THROW(gaussianBlurImage(view, view, 256, 0), base::ImageError);
   EXPECT_THROW(gaussianBlurImage(view, view, 257, 0), base::ImageError);
