@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "image/imgcore/test_image.h"
@@ -19,9 +20,9 @@ CImageRef<uint8_t> GrayView(TestImage<uint8_t>& image) {
   return {image.data(), image.width, image.height, image.stride};
 }
 
-using Filter = void (*)(const CImageRef<uint8_t>&, CImageRef<uint8_t>&);
+using Filter = std::function<void(const CImageRef<uint8_t>&, CImageRef<uint8_t>&)>;
 
-Bytes Apply(Filter filter, Bytes values, int width) {
+Bytes Apply(const Filter& filter, Bytes values, int width) {
   Bytes out(values.size());
   const int height = static_cast<int>(values.size()) / width;
   CImageRef<uint8_t> src(values.data(), width, height), dst(out.data(), width, height);
@@ -29,58 +30,39 @@ Bytes Apply(Filter filter, Bytes values, int width) {
   return out;
 }
 
-TEST(Filter, KnownRowsAndColumns) {
+// Each row also as a column.
+TEST(Filter, KnownRows) {
   const struct {
-    const char* name;
     Filter filter;
-    Bytes in, along_a_row, along_a_column;
+    Bytes in, out;
   } cases[] = {
-      {"box",
-       [](auto& src, auto& dst) { boxBlurImage(src, dst, 3); },
-       {10, 20, 30, 40},
-       {13, 20, 30, 36},
-       {13, 20, 30, 36}},
-      {"median",
-       [](auto& src, auto& dst) { medianBlurImage(src, dst, 3); },
-       {9, 1, 5, 7, 0},
-       {9, 5, 5, 5, 0},
-       {9, 5, 5, 5, 0}},
-      {"edges in x",
-       [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 3); },
-       {0, 0, 20, 20, 0},
-       {0, 80, 80, 0, 0},
-       {0, 0, 0, 0, 0}},
-      {"edges in y",
-       [](auto& src, auto& dst) { sobelImage(src, dst, 0, 1, 3); },
-       {0, 0, 20, 20, 0},
-       {0, 0, 0, 0, 0},
-       {0, 80, 80, 0, 0}},
-      {"three taps",
-       [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 1); },
-       {0, 0, 20, 20, 0},
-       {0, 20, 20, 0, 0},
-       {0, 0, 0, 0, 0}},
-      {"no edges",
-       [](auto& src, auto& dst) { sobelImage(src, dst, 1, 0, 0); },
-       {0, 0, 20, 20, 0},
-       {0, 0, 0, 0, 0},
-       {0, 0, 0, 0, 0}},
-      // Taps of 27, 201 and 27 parts of 256.
-      {"narrow blur",
-       [](auto& src, auto& dst) { gaussianBlurImage(src, dst, 3, 0.5f); },
-       {0, 0, 100, 0, 0},
-       {0, 10, 78, 10, 0},
-       {0, 10, 78, 10, 0}},
-      {"wide blur",
-       [](auto& src, auto& dst) { gaussianBlurImage(src, dst, 5, 0); },
-       {50, 50, 50},
-       {50, 50, 50},
-       {50, 50, 50}},
-      {"no taps", [](auto& src, auto& dst) { gaussianBlurImage(src, dst, -1, 0); }, {50, 50, 50}, {0, 0, 0}, {0, 0, 0}},
+      {[](auto& src, auto& dst) { boxBlurImage(src, dst, 3); }, {10, 20, 30, 40}, {13, 20, 30, 36}},
+      {[](auto& src, auto& dst) { medianBlurImage(src, dst, 3); }, {9, 1, 5, 7, 0}, {9, 5, 5, 5, 0}},
+      {[](auto& src, auto& dst) { gaussianBlurImage(src, dst, 5, 0); }, {50, 50, 50}, {50, 50, 50}},
+      {[](auto& src, auto& dst) { gaussianBlurImage(src, dst, 3, 0.5f); }, {0, 0, 100, 0, 0}, {0, 10, 78, 10, 0}},
+      {[](auto& src, auto& dst) { gaussianBlurImage(src, dst, -1, 0); }, {50, 50, 50}, {0, 0, 0}},  // no taps
   };
-  for (const auto& [name, filter, in, along_a_row, along_a_column] : cases) {
-    EXPECT_EQ(Apply(filter, in, static_cast<int>(in.size())), along_a_row) << name;
-    EXPECT_EQ(Apply(filter, in, 1), along_a_column) << name;
+  for (const auto& [filter, in, out] : cases) {
+    EXPECT_EQ(Apply(filter, in, static_cast<int>(in.size())), out);
+    EXPECT_EQ(Apply(filter, in, 1), out);
+  }
+}
+
+TEST(Filter, FindsEdges) {
+  const Bytes steps = {0, 0, 20, 20, 0}, nothing(5);
+  const struct {
+    int dx, dy, size;
+    Bytes across, down;
+  } cases[] = {
+      {1, 0, 3, {0, 80, 80, 0, 0}, nothing},
+      {0, 1, 3, nothing, {0, 80, 80, 0, 0}},
+      {1, 0, 1, {0, 20, 20, 0, 0}, nothing},
+      {1, 0, 0, nothing, nothing},
+  };
+  for (const auto& [dx, dy, size, across, down] : cases) {
+    const Filter sobel = [&](auto& src, auto& dst) { sobelImage(src, dst, dx, dy, size); };
+    EXPECT_EQ(Apply(sobel, steps, 5), across) << dx << dy << size;
+    EXPECT_EQ(Apply(sobel, steps, 1), down) << dx << dy << size;
   }
 }
 

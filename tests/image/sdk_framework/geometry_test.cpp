@@ -53,20 +53,25 @@ TEST(Geometry, EstimatesCarryTheSourceOntoTheTarget) {
   const float perspective[9] = {2, 1, 5, 0.5f, 3, -2, 0.01f, 0.02f, 1};
   Points target;
   float m[9], inverse[9], rows[3][3];
+  const auto move = [&](const float* transform, bool all) {  // a last point that does not count lies elsewhere
+    imgbase::TransformPoints(transform, square, target);
+    if (!all) target.back().x += 9;
+  };
   for (size_t n : {4, 0}) {  // exactly, and with the least squares
-    imgbase::TransformPoints(perspective, square, target);
+    move(perspective, n == 0);
     ASSERT_TRUE(findPerspectiveTransform(square, target, m, n));
     EXPECT_THAT(m, Pointwise(FloatNear(1e-3f), perspective));
   }
   for (size_t n : {3, 0}) {
-    imgbase::TransformPoints(affine, square, target);
+    move(affine, n == 0);
     ASSERT_TRUE(findAffineTransform(square, target, m, n));
     EXPECT_THAT(m, Pointwise(FloatNear(1e-4f), affine));
   }
   for (int n : {2, 5}) {
-    imgbase::TransformPoints(similarity, square, target);
+    move(similarity, n == 5);
     imgbase::findNonreflectiveSimilarity(square.data(), target.data(), n, m, inverse);
     EXPECT_THAT(m, Pointwise(FloatNear(1e-5f), similarity));
+    move(similarity, true);
     imgbase::TransformPoints(inverse, target, target);
     EXPECT_THAT(Values(target), Pointwise(FloatNear(1e-4f), Values(square)));
   }
@@ -96,18 +101,31 @@ TEST(Geometry, RefusesWhatDoesNotDetermineATransform) {
 TEST(Geometry, FieldWarpFollowsItsSegments) {
   using Segments = std::vector<imgbase::FieldSegment>;
   const Segments from = {{{10, 10}, {20, 10}}, {{5, 5}, {5, 5}}}, to = {{{12, 13}, {22, 13}}, {{5, 5}, {9, 9}}};
-  const double point[2] = {15, 12};
+  const double point[2] = {14, 12};
   double moved[2];
   imgbase::fieldWarpPoint(from, to, point, moved);
-  EXPECT_NEAR(moved[0], 17, 0.01);
+  EXPECT_NEAR(moved[0], 16, 0.01);
   EXPECT_NEAR(moved[1], 15, 0.01);
+  // Turned and stretched to twice its length: the way to the segment keeps its length.
+  imgbase::fieldWarpPoint({from[0]}, {{{12, 13}, {12, 33}}}, point, moved);
+  EXPECT_NEAR(moved[0], 10, 0.01);
+  EXPECT_NEAR(moved[1], 21, 0.01);
+  // Between a segment that moves and one that stays, twice as far away.
+  imgbase::fieldWarpPoint({from[0], {{10, 16}, {20, 16}}}, {to[0], {{10, 16}, {20, 16}}}, point, moved);
+  const double near = std::pow(2.5, -4), far = std::pow(4.5, -4);
+  EXPECT_NEAR(moved[0], 14 + 2 * near / (near + far), 0.01);
+  EXPECT_NEAR(moved[1], 12 + 3 * near / (near + far), 0.01);
   imgbase::fieldWarpPoint({}, {}, point, moved);
   EXPECT_EQ(moved[0], 0);
 
-  const int rect[4] = {0, 0, 40, 40};
-  Points out(2);
-  imgbase::fieldWarpPoints(rect, from.data(), to.data(), 2, {{15, 10}, {0, 30}}, out);
-  EXPECT_THAT(Values(out), Pointwise(FloatNear(0.3f), {17, 13, 0, 30}));
+  // Five segments for five points, of which all but the first have no length. Edges of the rectangle stay.
+  const int rect[4] = {5, 3, 40, 30};
+  Segments inside(5), target(5);
+  inside[0] = {{20, 15}, {30, 15}}, target[0] = {{22, 18}, {32, 18}};
+  const Points points = {{25, 15}, {5, 20}, {45, 20}, {25, 3}, {25, 33}};
+  Points out(5);
+  imgbase::fieldWarpPoints(rect, inside.data(), target.data(), 5, points, out);
+  EXPECT_THAT(Values(out), Pointwise(FloatNear(0.3f), {27, 18, 5, 20, 45, 20, 25, 3, 25, 33}));
 }
 
 }  // namespace

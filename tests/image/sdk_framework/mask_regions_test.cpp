@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <string>
 
 #include "image/imgcore/test_image.h"
@@ -48,12 +49,48 @@ TEST(MaskRegions, KeepsLargeRegionsAndFillsThem) {
        "##########......\n"
        "#########.......\n"
        "########........\n"},
+      {"regions that enclose 36, 12 and 6 pixels",
+       "............................\n"
+       "............................\n"
+       "............................\n"
+       "...#######.....#####.....###\n"
+       "...#######.....#####.....###\n"
+       "...#######.....#####.....###\n"
+       "...#######.....#####.....###\n"
+       "...#######..................\n"
+       "...#######..................\n"
+       "...#######..................\n"
+       "............................\n"
+       "............................\n"
+       "............................\n",
+       "............................\n"
+       "............................\n"
+       "............................\n"
+       "...#######.....#####........\n"
+       "...#######.....#####........\n"
+       "...#######.....#####........\n"
+       "...#######.....#####........\n"
+       "...#######..................\n"
+       "...#######..................\n"
+       "...#######..................\n"
+       "............................\n"
+       "............................\n"
+       "............................\n"},
   };
   for (const auto& [name, before, after] : cases) EXPECT_EQ(Clean(before), after) << name;
 }
 
+TEST(MaskRegions, DilatesByTwoSteps) {
+  TestImage<uint8_t> image(6, 7, 1, 2);
+  image.Fill([](int x, int y, int) { return x == 3 && y == 2 ? 101 : 100; });
+  imgbase::CImageRef<uint8_t> mask(image.data(), image.width, image.height, image.stride);
+  imgbase::dilateMaskDiamond(mask);
+  ExpectImage(image, [](int x, int y, int) { return std::abs(x - 3) + std::abs(y - 2) <= 2 ? 255 : 100; });
+}
+
 TEST(MaskRegions, MeasuresPolygons) {
-  EXPECT_EQ(imgbase::polygonAreaTwice({{0, 0}, {4, 0}, {4, 3}, {0, 3}}), 24);
+  EXPECT_EQ(imgbase::polygonAreaTwice({{1, 2}, {5, 2}, {5, 5}, {1, 5}}), 24);
+  EXPECT_EQ(imgbase::polygonAreaTwice({{1, 2}, {1, 5}, {5, 5}, {5, 2}}), -24);
   EXPECT_EQ(imgbase::polygonAreaTwice({{0, 0}, {4, 0}}), 0);
 }
 
