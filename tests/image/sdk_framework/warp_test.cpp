@@ -3,8 +3,11 @@
 #include <arm_neon.h>
 #include <gmock/gmock.h>
 
+#include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -44,26 +47,43 @@ double Sample(const TestImage<Value>& in, double x, double y, int c, int mode, d
          (at(left, top + 1) * (1 - right) + at(left + 1, top + 1) * right) * lower;
 }
 
+// Warps of every border mode, the constant one with the default border and with one of its own for each channel.
 template <class Tin, class Tout, class In, class Out>
-void SweepBilinear(const float* m, double largest, double border) {
+void Sweep(const float* m) {
+  using Range = std::numeric_limits<Out>;
+  constexpr int kDefaultBorder = sizeof(Out) == 1 ? 127 : 0;
   constexpr int kIn = sizeof(Tin) / sizeof(In);
+  const Out pixel[] = {11, 22, 33, 44};
+  const Tout own = std::bit_cast<Tout>(reinterpret_cast<const std::array<Out, kIn>&>(pixel));
+  const std::pair<int, const Tout*> borders[] = {
+      {kWarpZero, nullptr}, {kWarpConstant, nullptr}, {kWarpConstant, &own}, {kWarpReplicate, nullptr}};
   for (int width : {1, 3, 7, 8, 9, 30, 33, 43, 70})  // around groups of eight and tiles of 32
-    for (int mode : {0, 1, 2}) {
+    for (const auto& [mode, border] : borders) {
       SCOPED_TRACE(testing::Message() << kIn << " channels, width " << width << ", mode " << mode);
       TestImage<In> in(21, 40, kIn, 2);
-      TestImage<Out> out(35, width, kIn, 3);
+      TestImage<Out> out(35, width, kIn, 3), nearest = out;
       in.FillRandomly();
       auto dst = View<Tout>(out);
-      WarpPerspectiveBilinear(View<Tin>(in), dst, m, mode);
+      WarpPerspectiveBilinear(View<Tin>(in), dst, m, mode, border);
+      if constexpr (sizeof(Out) == 1) {
+        auto nearest_dst = View<Tout>(nearest);
+        WarpPerspectiveNearest(View<Tin>(in), nearest_dst, m, mode, border);
+      }
       for (int y = 0; y < out.height; ++y) {
         for (int x = 0; x < width; ++x) {
           const double w = m[6] * x + m[7] * y + m[8];
           const double at_x = (m[0] * x + m[1] * y + m[2]) / w, at_y = (m[3] * x + m[4] * y + m[5]) / w;
-          if (std::abs(at_x - std::round(at_x)) < 1e-4 || std::abs(at_y - std::round(at_y)) < 1e-4) continue;
+          const auto uncertain = [](double at) { return std::abs(2 * at - std::round(2 * at)) < 2e-4; };
+          if (uncertain(at_x) || uncertain(at_y)) continue;
           for (int c = 0; c < kIn; ++c) {
-            const double outside = mode != 1 ? 0 : c == 3 ? 255 : border;
-            const double value = std::clamp(Sample(in, at_x, at_y, c, mode, outside), 0.0, largest);
+            const double outside = mode != kWarpConstant ? 0 : border ? pixel[c] : c == 3 ? 255 : kDefaultBorder;
+            const double value =
+                std::clamp<double>(Sample(in, at_x, at_y, c, mode, outside), Range::lowest(), Range::max());
             ASSERT_NEAR(out.At(x, y, c), value, sizeof(Tout) <= 2 ? 1.02 : 0.52) << x << "," << y;
+            if (sizeof(Out) > 1) continue;
+            const int column = static_cast<int>(at_x + 0.5), row = static_cast<int>(at_y + 0.5);
+            const bool inside = column >= 0 && column < in.width && row >= 0 && row < in.height;
+            ASSERT_EQ(nearest.At(x, y, c), inside ? in.At(column, row, c) : outside) << x << "," << y;
           }
         }
         for (int i = width * kIn; i < out.stride; ++i) ASSERT_EQ(out.values[y * out.stride + i], 0);
@@ -73,25 +93,29 @@ void SweepBilinear(const float* m, double largest, double border) {
 
 TEST(Warp, SamplesWhereTheMatrixSays) {
   for (const float* m : {kTurned, kLeaning}) {
-    SweepBilinear<uint8_t, uint8_t, uint8_t, uint8_t>(m, 255, 127);
-    SweepBilinear<Pixel_BGR_888, Pixel_BGR_888, uint8_t, uint8_t>(m, 255, 127);
-    SweepBilinear<Pixel_RGBA_8888, Pixel_RGBA_8888, uint8_t, uint8_t>(m, 255, 127);
-    SweepBilinear<uint16_t, uint16_t, uint16_t, uint16_t>(m, 65535, 0);
+    Sweep<uint8_t, uint8_t, uint8_t, uint8_t>(m);
+    Sweep<Pixel_BGR_888, Pixel_BGR_888, uint8_t, uint8_t>(m);
+    Sweep<Pixel_RGBA_8888, Pixel_RGBA_8888, uint8_t, uint8_t>(m);
+    Sweep<uint16_t, uint16_t, uint16_t, uint16_t>(m);
   }
+  Sweep<Pixel_RGB_888, Pixel_RGB_888, uint8_t, uint8_t>(kTurned);
+  Sweep<Pixel_BGRA_8888, Pixel_BGRA_8888, uint8_t, uint8_t>(kTurned);
+  Sweep<float, float, float, float>(kTurned);
 }
 
-// One coordinate in the source of gray and BGR pixels, from the matrix row `along`, to the bit.
-float TilePosition(const float* along, const float* divisor, int x, int y, int width) {
+// One coordinate in the source of gray and BGR pixels, from the matrix row `along`, to the bit. Nearest sampling adds a
+// half.
+float TilePosition(const float* along, const float* divisor, int x, int y, int width, float half = 0) {
   const int first = x / 32 * 32;
   const float k = static_cast<float>(x - first);
   const auto start = [&](const float* m) {
     return std::fma(m[0], static_cast<float>(first), m[1] * static_cast<float>(y)) + m[2];
   };
-  if (x >= width / 4 * 4) return std::fma(k, along[0], start(along)) / std::fma(k, divisor[0], start(divisor));
+  if (x >= width / 4 * 4) return std::fma(k, along[0], start(along)) / std::fma(k, divisor[0], start(divisor)) + half;
   const float w = start(divisor) + k * divisor[0];
   float reciprocal = vrecpes_f32(w);
   for (int step = 0; step < 2; ++step) reciprocal *= vrecpss_f32(w, reciprocal);
-  return reciprocal * (start(along) + k * along[0]);
+  return std::fma(reciprocal, start(along) + k * along[0], half);
 }
 
 // Floats show the last bit of positions and sums, which bytes seldom do.
@@ -113,6 +137,39 @@ TEST(Warp, KeepsItsArithmeticToTheBit) {
         return std::fma(right * lower, value(1, 1), std::fma((1 - right) * lower, value(0, 1), upper));
       });
     }
+}
+
+// A tenth of the positions lie where the last bit decides between two pixels, or between inside and outside.
+TEST(Warp, LastBitsDecideBetweenPixels) {
+  constexpr float m[9] = {0.1f, 0.9f, -1, 0.1f, 0.9f, -1, 0, 0, 1};
+  TestImage<uint8_t> in(8, 8, 4), gray(8, 8), out(30, 30, 4), gray_out(30, 30);
+  in.Fill([](int x, int y, int c) { return 64 * c + 8 * y + x; });
+  gray.Fill([](int x, int y, int) { return 8 * y + x; });
+  const auto expected = [](float x, float y, int c) {
+    const int column = static_cast<int>(x), row = static_cast<int>(y);
+    return column >= 0 && column < 8 && row >= 0 && row < 8 ? 64 * c + 8 * row + column : c == 3 ? 255 : 127;
+  };
+  auto dst = View<uint8_t>(gray_out);
+  WarpPerspectiveNearest(View<uint8_t>(gray), dst, m, kWarpConstant);
+  ExpectImage(gray_out, [&](int x, int y, int c) {
+    return expected(TilePosition(m, m + 6, x, y, 30, 0.5f), TilePosition(m + 3, m + 6, x, y, 30, 0.5f), c);
+  });
+
+  // Four channels: the sums begin with the row, but for y in nearest sampling, where they begin with the column.
+  const auto sum = [](float first, int i, float second, int k) {
+    return std::fma(second, static_cast<float>(k), first * static_cast<float>(i)) - 1;
+  };
+  auto colour = View<Pixel_BGRA_8888>(out);
+  WarpPerspectiveNearest(View<Pixel_BGRA_8888>(in), colour, m, kWarpConstant);
+  ExpectImage(out, [&](int x, int y, int c) {
+    return expected(sum(m[1], y, m[0], x) + 0.5f, sum(m[3], x, m[4], y) + 0.5f, c);
+  });
+  in.Fill([](int, int, int) { return 200; });
+  WarpPerspectiveBilinear(View<Pixel_BGRA_8888>(in), colour, m, kWarpConstant);
+  ExpectImage(out, [&](int x, int y, int c) {
+    const auto inside = [](float at) { return at > -1 && at < 7; };
+    return inside(sum(m[1], y, m[0], x)) && inside(sum(m[4], y, m[3], x)) ? 200 : c == 3 ? 255 : 127;
+  });
 }
 
 TEST(Warp, FarAndUndefinedPositionsLieOutside) {
@@ -178,22 +235,22 @@ struct CropCase {
 };
 
 TEST(Warp, CropsAndTurnsFaces) {
-  // 10 * row + column
+  // 10 * row + column, in three columns and two rows
   const CropCase cases[] = {
-      {0, false, {1, 1, 3, 3}, {11, 12, 13, 21, 22, 23, 31, 32, 33}},
-      {0, false, {0, 0, 6, 6}, {0, 2, 4, 20, 22, 24, 40, 42, 44}},
-      {90, false, {1, 1, 3, 3}, {41, 31, 21, 42, 32, 22, 43, 33, 23}},
-      {180, false, {1, 1, 3, 3}, {44, 43, 42, 34, 33, 32, 24, 23, 22}},
-      {270, false, {1, 1, 3, 3}, {14, 24, 34, 13, 23, 33, 12, 22, 32}},
-      {0, true, {2, 2, 3, 3}, {22, 23, 24, 32, 33, 34, 42, 43, 44}},
-      {0, true, {4, 4, 3, 3}, {44, 127, 127, 127, 127, 127, 127, 127, 127}},
-      {0, false, {2, 2, 0, -5}, {22, 22, 23, 22, 22, 23, 32, 32, 33}},
-      {0, false, {INT32_MAX, INT32_MIN, INT32_MAX, INT32_MAX}, std::vector<uint8_t>(9, 127)},
+      {0, false, {1, 2, 3, 2}, {21, 22, 23, 31, 32, 33}},
+      {0, false, {0, 1, 6, 4}, {10, 12, 14, 30, 32, 34}},
+      {90, false, {1, 2, 2, 3}, {51, 41, 31, 52, 42, 32}},
+      {180, false, {1, 2, 3, 2}, {44, 43, 42, 34, 33, 32}},
+      {270, false, {1, 2, 2, 3}, {23, 33, 43, 22, 32, 42}},
+      {0, true, {2, 3, 3, 2}, {32, 33, 34, 42, 43, 44}},
+      {0, true, {4, 4, 3, 2}, {44, 127, 127, 127, 127, 127}},
+      {0, false, {2, 2, 0, -5}, {22, 22, 23, 32, 32, 33}},
+      {0, false, {INT32_MAX, INT32_MIN, INT32_MAX, INT32_MAX}, std::vector<uint8_t>(6, 127)},
   };
   TestImage<uint8_t> in(6, 6, 1, 2);
   in.Fill([](int x, int y, int) { return 10 * y + x; });
   for (const auto& [angle, bilinear, box, expected] : cases) {
-    TestImage<uint8_t> out(3, 3);
+    TestImage<uint8_t> out(2, 3);
     auto dst = View<uint8_t>(out);
     CropTransformPair transform;
     WarpCropRect(View<uint8_t>(in), dst, box, bilinear, &transform, angle);
