@@ -10,45 +10,11 @@
 
 namespace {
 
-// Rows of a plane with pixels of some bytes, as it lies in an image.
-struct TestPlane {
-  uint8_t* data;
-  int width, height, pixel;
-  ptrdiff_t stride;
-  Bytes Pixel(int x, int y) const {
-    const uint8_t* first = data + y * stride + ptrdiff_t{x} * pixel;
-    return {first, first + pixel};
-  }
-};
-
-struct Format {
-  int format, pixel;
-  int chroma = 0;  // bytes of a chroma pixel in the 4:2:0 formats
-};
 constexpr Format kFormats[] = {
     {CV_PIX_FMT_GRAY8, 1},   {CV_PIX_FMT_BGR888, 3},  {CV_PIX_FMT_RGBA8888, 4},
     {CV_PIX_FMT_GRAY16, 2},  {CV_PIX_FMT_RGB565, 2},  {CV_PIX_FMT_GRAYF32, 4},
     {CV_PIX_FMT_NV12, 1, 2}, {CV_PIX_FMT_NV21, 1, 2}, {CV_PIX_FMT_YUV420P, 1, 1},
 };
-
-TestImage Image(const Format& format, int width, int height, int gap = 0) {
-  const int stride = width * format.pixel + gap;
-  Bytes bytes(format.chroma ? stride * height * 3 / 2 : stride * height);
-  std::iota(bytes.begin(), bytes.end(), 1);
-  return TestImage(format.format, width, height, bytes, stride);
-}
-
-std::vector<TestPlane> Planes(const Format& format, const cv_image_t& image) {
-  auto* data = static_cast<uint8_t*>(image.data);
-  std::vector<TestPlane> planes{{data, image.width, image.height, format.pixel, image.stride}};
-  if (!format.chroma) return planes;
-  const int width = image.width / 2, height = image.height / 2;
-  const ptrdiff_t stride = format.chroma == 2 ? image.stride : image.stride / 2;
-  uint8_t* chroma = data + ptrdiff_t{image.height} * image.stride;
-  planes.push_back({chroma, width, height, format.chroma, stride});
-  if (format.chroma == 1) planes.push_back({chroma + height * stride, width, height, 1, stride});
-  return planes;
-}
 
 // Whether every pixel (x, y) of the result is the pixel source(x, y, plane index) of the input.
 template <class Source>
@@ -225,49 +191,4 @@ TEST(CropFace, PutsEyesAndMouthIntoTheTemplate) {
   EXPECT_EQ(face->height, 218);
   EXPECT_EQ(cv_image_get_data(out, 0)[3 * (112 * 178 + 71)], 250);
   EXPECT_EQ(cv_image_get_data(out, 0)[3 * (112 * 178 + 108)], 20);
-}
-
-// Which formats give which others, from GRAY8 to UYVY: a character for each destination.
-TEST(ColorConvert, ServesThesePairs) {
-  constexpr const char* kServed[] = {
-      // G Y N N B B R R G R A P G Y U
-      "11111111..1....",  // GRAY8
-      "11111111.......",  // YUV420P
-      "11111111.......",  // NV12
-      "11111111.......",  // NV21
-      "11111111.......",  // BGRA8888
-      "11111111.11....",  // BGR888
-      "11111111.......",  // RGBA8888
-      "11111111.......",  // RGB888
-      "1.......1......",  // GRAY16
-      "1....1...1.....",  // RGB565
-      "1....1....1....",  // ABGR8888
-      "...............",  // PIX64
-      "............1..",  // GRAYF32
-      "1....1.......1.",  // YUYV
-      "1....1........1",  // UYVY
-  };
-  for (int from = 0; from < 15; ++from) {
-    for (int to = 0; to < 15; ++to) {
-      const TestImage src(from, 2, 2, Bytes(32, 100));
-      TestImage dst(to, 2, 2, Bytes(32, 100));
-      EXPECT_EQ(cv_common_color_convert(&src, &dst), kServed[from][to] == '1' ? CV_OK : CV_E_INVALID_PIXEL_FORMAT)
-          << from << " to " << to;
-    }
-  }
-}
-
-// A working image is converted into memory that nobody has cleared.
-TEST(ColorConvert, WritesEveryPixel) {
-  const std::pair<int, int> targets[] = {{CV_PIX_FMT_GRAY8, 1}, {CV_PIX_FMT_BGR888, 3}, {CV_PIX_FMT_RGBA8888, 4}};
-  for (const auto& [width, height] : {std::pair{1, 1}, {35, 3}, {34, 6}})
-    for (int from = 0; from < 15; ++from)
-      for (const auto& [to, size] : targets) {
-        const TestImage src(from, width, height, Bytes(8 * width * height, 100));
-        TestImage dark(to, width, height, Bytes(size * width * height, 0));
-        TestImage light(to, width, height, Bytes(size * width * height, 255));
-        if (cv_common_color_convert(&src, &dark) != CV_OK) continue;
-        ASSERT_EQ(cv_common_color_convert(&src, &light), CV_OK);
-        EXPECT_EQ(dark.bytes, light.bytes) << from << " to " << to << ", width " << width;
-      }
 }
