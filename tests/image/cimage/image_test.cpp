@@ -7,8 +7,10 @@
 #include <vector>
 
 #include "base/errors.h"
+#include "image/cimage/test_image.h"
 
 using ::testing::Each;
+using ::testing::ElementsAre;
 
 namespace {
 
@@ -112,6 +114,16 @@ TEST(ImageRecord, BecomesAnIMatAndBack) {
   EXPECT_EQ(second.stride, 6);
   EXPECT_EQ(imat_to_cv_image(imat, 0, 2).data, nullptr);  // not in one piece
   EXPECT_EQ(imat_to_cv_image(imat, 1, 3).data, nullptr);
+
+  cv_image_t block = Image(CV_PIX_FMT_BGR888, 3, 2);
+  block.count = 3;
+  const cv_image_t last = imat_to_cv_image(cv_image_to_imat(&block), 1, 3);
+  EXPECT_EQ(last.data, pixels + 18);
+  EXPECT_EQ(last.count, 2);
+  EXPECT_EQ(last.width, 3);
+  EXPECT_EQ(last.height, 2);
+  EXPECT_EQ(last.stride, 9);
+  EXPECT_EQ(last.device, uint32_t{CV_DEVICE_CPU});
 }
 
 TEST(Gray16, StretchesBetweenTheOutermostRanks) {
@@ -123,24 +135,23 @@ TEST(Gray16, StretchesBetweenTheOutermostRanks) {
   EXPECT_EQ(out[32768], 127);
   EXPECT_EQ(out[65529], 255);
 
-  uint16_t padded[2][4] = {{100, 200, 0, 9}, {300, 400, 9, 0}};
-  uint8_t gray[2][3] = {{7, 7, 7}, {7, 7, 7}};
-  cv_image_t src = Image(CV_PIX_FMT_GRAY16, 2, 2, 8), dst = Image(CV_PIX_FMT_GRAY8, 2, 2, 3);
-  src.data = padded;
-  dst.data = gray;
+  const auto image = [](std::vector<uint16_t> values) {  // two columns and rows, with a gap
+    const auto* bytes = reinterpret_cast<const uint8_t*>(values.data());
+    return TestImage(CV_PIX_FMT_GRAY16, 2, 2, Bytes(bytes, bytes + 16), 8);
+  };
+  const TestImage src = image({100, 200, 0, 9, 300, 400, 9, 0}), other = image({8, 5, 0, 9, 7, 6, 9, 0});
+  TestImage dst(CV_PIX_FMT_GRAY8, 2, 2, Bytes(6, 7), 3);
   EXPECT_EQ(cv_common_color_convert(&src, &dst), CV_OK);
-  EXPECT_THAT(gray[0], testing::ElementsAre(0, 85, 7));
-  EXPECT_THAT(gray[1], testing::ElementsAre(170, 255, 7));
+  EXPECT_THAT(dst.bytes, ElementsAre(0, 85, 7, 170, 255, 7));
+  ExpectBatches(src, other, dst, cv_common_color_convert);
 }
 
 TEST(SplitPairs, LimitsValues) {
-  const uint16_t pairs[] = {300, 7, 1, 2};
-  uint8_t odd[2] = {}, even[2] = {};
-  cv_image_t odd_out = Image(CV_PIX_FMT_GRAY8, 2, 1), even_out = odd_out;
-  odd_out.data = odd;
-  even_out.data = even;
-  EXPECT_EQ(cv_common_split_u16_pairs(pairs, 2, 1, &odd_out, &even_out), CV_OK);
-  EXPECT_THAT(even, testing::ElementsAre(255, 1));
-  EXPECT_THAT(odd, testing::ElementsAre(7, 2));
-  EXPECT_EQ(cv_common_split_u16_pairs(pairs, 1, 2, &odd_out, &even_out), CV_E_INVALID_ARGUMENT);
+  const uint16_t pairs[] = {300, 7, 1, 2, 3, 4, 5, 256};
+  TestImage odd(CV_PIX_FMT_GRAY8, 2, 2, Bytes(6), 3), even(CV_PIX_FMT_GRAY8, 2, 2, Bytes(8), 4);
+  EXPECT_EQ(cv_common_split_u16_pairs(pairs, 2, 2, &odd, &even), CV_OK);
+  EXPECT_THAT(even.bytes, ElementsAre(255, 1, 0, 0, 3, 5, 0, 0));
+  EXPECT_THAT(odd.bytes, ElementsAre(7, 2, 0, 4, 255, 0));
+  EXPECT_EQ(cv_common_split_u16_pairs(pairs, 1, 3, &odd, &even), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_split_u16_pairs(pairs, 3, 1, &odd, &even), CV_E_INVALID_ARGUMENT);
 }
