@@ -51,6 +51,7 @@ TEST(ColourSpace, ConvertsLabBytes) {
   EXPECT_THAT(Convert(rgbToLabPixel, {60, 200, 99}), ElementsAre(182, 69, 167));
   EXPECT_THAT(Convert(rgbToLabPixelFast, {0, 0, 0}), ElementsAre(0, 119, 136));
   EXPECT_THAT(Convert(rgbToLabPixelFast, {60, 200, 99}), ElementsAre(214, 62, 163));
+  EXPECT_THAT(Convert(rgbToLabPixelFast, {3, 2, 1}), ElementsAre(19, 121, 144));
 }
 
 TEST(ColourSpace, ConvertsFloats) {

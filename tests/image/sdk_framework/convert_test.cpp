@@ -75,7 +75,7 @@ TEST(ViewConversions, ReorderViews) {
 
 TEST(ViewConversions, RefuseWhatIsMissing) {
   uint8_t pixels[64] = {};
-  BgrView image(pixels, 2, 2), empty(pixels, 0, 2), none(nullptr, 2, 2), low(pixels, 2, 1);
+  BgrView image(pixels, 2, 2), empty(pixels, 0, 2), none(nullptr, 2, 2), low(pixels, 2, 1), narrow(pixels, 1, 2);
   BgraView wide(pixels, 2, 2);
   EXPECT_FALSE(bgrImageToNV12(image, nullptr));
   EXPECT_FALSE(bgrImageToNV12(none, pixels));
@@ -85,6 +85,7 @@ TEST(ViewConversions, RefuseWhatIsMissing) {
   EXPECT_FALSE(grayToBgrImage(GrayView(pixels, 2, 1), image));
   EXPECT_TRUE(bgraToBgrImage(BgraView(pixels, 2, 0), image));
   EXPECT_THROW(bgraToBgrImage(wide, low), base::ImageError);
+  EXPECT_THROW(bgraToBgrImage(wide, narrow), base::ImageError);
 }
 
 }  // namespace

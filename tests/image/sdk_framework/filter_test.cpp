@@ -37,6 +37,7 @@ TEST(Filter, KnownRows) {
     Bytes in, out;
   } cases[] = {
       {[](auto& src, auto& dst) { boxBlurImage(src, dst, 3); }, {10, 20, 30, 40}, {13, 20, 30, 36}},
+      {[](auto& src, auto& dst) { boxBlurImage(src, dst, 5); }, {11, 20, 30, 40, 53}, {16, 22, 30, 39, 45}},
       {[](auto& src, auto& dst) { medianBlurImage(src, dst, 3); }, {9, 1, 5, 7, 0}, {9, 5, 5, 5, 0}},
       {[](auto& src, auto& dst) { gaussianBlurImage(src, dst, 5, 0); }, {50, 50, 50}, {50, 50, 50}},
       {[](auto& src, auto& dst) { gaussianBlurImage(src, dst, 3, 0.5f); }, {0, 0, 100, 0, 0}, {0, 10, 78, 10, 0}},
@@ -125,9 +126,11 @@ TEST(Filter, FloatBlurIsTheWeightedMean) {
   std::vector<float> values = {1, 2, 4, 8, 16, 32}, out(6), taps(3);
   makeGaussianKernel(taps.data(), 3, 0);
   EXPECT_NEAR(taps[1], 0.522011, 1e-5);
+  makeGaussianKernel(taps.data(), 3, 0.5f);
+  EXPECT_NEAR(taps[1], 0.786986, 1e-5);
   const CImageRef<float> src(values.data(), 3, 2);
   CImageRef<float> dst(out.data(), 3, 2);
-  gaussianBlurImageFloat(src, dst, 3, 0);
+  gaussianBlurImageFloat(src, dst, 3, 0.5f);
   const double side = taps[0], middle = taps[1];
   EXPECT_NEAR(out[1], (side + middle) * (side + 2 * middle + 4 * side) + side * (8 * side + 16 * middle + 32 * side),
               1e-5);

@@ -110,22 +110,26 @@ TEST(Geometry, FieldWarpFollowsItsSegments) {
   imgbase::fieldWarpPoint({from[0]}, {{{12, 13}, {12, 33}}}, point, moved);
   EXPECT_NEAR(moved[0], 10, 0.01);
   EXPECT_NEAR(moved[1], 21, 0.01);
-  // Between a segment that moves and one that stays, twice as far away.
-  imgbase::fieldWarpPoint({from[0], {{10, 16}, {20, 16}}}, {to[0], {{10, 16}, {20, 16}}}, point, moved);
-  const double near = std::pow(2.5, -4), far = std::pow(4.5, -4);
-  EXPECT_NEAR(moved[0], 14 + 2 * near / (near + far), 0.01);
-  EXPECT_NEAR(moved[1], 12 + 3 * near / (near + far), 0.01);
+  // One pixel behind a segment that moves, and two before a longer one that stays.
+  const imgbase::FieldSegment still = {{16, 16}, {32, 16}};
+  imgbase::fieldWarpPoint({{{3, 10}, {13, 10}}, still}, {{{5, 13}, {15, 13}}, still}, point, moved);
+  const double moving = std::pow(std::sqrt(10) / (0.5 + 2 + 1), 4),
+               staying = std::pow(std::sqrt(16) / (0.5 + 4 + 2), 4);
+  EXPECT_NEAR(moved[0], 14 + 2 * moving / (moving + staying), 0.01);
+  EXPECT_NEAR(moved[1], 12 + 3 * moving / (moving + staying), 0.01);
   imgbase::fieldWarpPoint({}, {}, point, moved);
   EXPECT_EQ(moved[0], 0);
 
-  // Five segments for five points, of which all but the first have no length. Edges of the rectangle stay.
+  // All segments move alike, the edges of the rectangle stay.
   const int rect[4] = {5, 3, 40, 30};
-  Segments inside(5), target(5);
-  inside[0] = {{20, 15}, {30, 15}}, target[0] = {{22, 18}, {32, 18}};
-  const Points points = {{25, 15}, {5, 20}, {45, 20}, {25, 3}, {25, 33}};
+  const Segments inside = {
+      {{20, 15}, {30, 15}}, {{8, 15}, {8, 25}}, {{42, 15}, {42, 25}}, {{20, 6}, {30, 6}}, {{20, 30}, {30, 30}}};
+  Segments target = inside;
+  for (auto& [p, q] : target) p.x += 2, p.y += 3, q.x += 2, q.y += 3;
   Points out(5);
-  imgbase::fieldWarpPoints(rect, inside.data(), target.data(), 5, points, out);
-  EXPECT_THAT(Values(out), Pointwise(FloatNear(0.3f), {27, 18, 5, 20, 45, 20, 25, 3, 25, 33}));
+  imgbase::fieldWarpPoints(rect, inside.data(), target.data(), 5, {{25, 15}, {5, 20}, {45, 20}, {25, 3}, {25, 33}},
+                           out);
+  EXPECT_THAT(Values(out), Pointwise(FloatNear(0.1f), {27, 18, 5, 20, 45, 20, 25, 3, 25, 33}));
 }
 
 }  // namespace
