@@ -52,6 +52,7 @@ TEST(ExamineImage, AnswersWithTheFirstFault) {
       {Image(CV_PIX_FMT_YUV420P, 3, 4), CV_E_MODEL_FAILED},
       {Image(CV_PIX_FMT_BGR888, 4, 4, 11), CV_E_INVALID_ARGUMENT},
       {Image(CV_PIX_FMT_BGR888, 4, 4, -12), CV_E_INVALID_ARGUMENT},
+      {Image(CV_PIX_FMT_GRAYF32, 2, 2, 10), CV_E_INVALID_ARGUMENT},
       {Image(CV_PIX_FMT_NV21, 40000, 36000), CV_E_OUT_OF_MEMORY},
       {Image(CV_PIX_FMT_BGRA8888, 1 << 30, 1), CV_E_OUT_OF_MEMORY},
   };

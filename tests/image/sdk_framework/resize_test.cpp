@@ -79,10 +79,13 @@ TEST(Resize, RowsLieWhereTheStridesSay) {
 
   TestImage<uint8_t> half(3, 5, 1, 1);
   resizeImageAreaStrided<uint8_t>(in.data(), 10, 3, half.data(), 5, 3, in.stride, half.stride);
-  const auto single = [&](int x, int y) { return in.values[y * in.stride + x]; };
-  ExpectImage(half, [&](int x, int y, int) { return (single(2 * x, y) + single(2 * x + 1, y) + 1) / 2; });
+  const auto mean = [&](int x, int y, int) {
+    const uint8_t* pair = &in.values[y * in.stride + 2 * x];
+    return (pair[0] + pair[1] + 1) / 2;
+  };
+  ExpectImage(half, mean);
   resizeImageBilinearStrided<uint8_t>(in.data(), 10, 3, half.data(), 5, 3, in.stride, half.stride);
-  ExpectImage(half, [&](int x, int y, int) { return (single(2 * x, y) + single(2 * x + 1, y) + 1) / 2; });
+  ExpectImage(half, mean);
 }
 
 // A sixth of the pixels: the bilinear resize looks at two of the six that an area resize averages.
@@ -107,7 +110,7 @@ TEST(Resize, ShrinksEveryChannelOfAView) {
   ExpectShrunkViews<CRGBImageRef<Pixel_BGR_888>>(resizeImageBilinearRGB, resizeImageAreaRGB);
 }
 
-TEST(Resize, NearestTakesThePixelAbove) {
+TEST(Resize, NearestCutsPositions) {
   TestImage<uint8_t> in(3, 10, 1, 2), out(2, 4, 1, 3);
   in.FillRandomly();
   CImageRef<uint8_t> dst(out.data(), 4, 2, out.stride);

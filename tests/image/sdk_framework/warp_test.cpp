@@ -3,8 +3,6 @@
 #include <arm_neon.h>
 #include <gmock/gmock.h>
 
-#include <array>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -48,26 +46,27 @@ double Sample(const TestImage<Value>& in, double x, double y, int c, int mode, d
 }
 
 // Warps of every border mode, the constant one with the default border and with one of its own for each channel.
-template <class Tin, class Tout, class In, class Out>
+template <class Pixel, class Value>
 void Sweep(const float* m) {
-  using Range = std::numeric_limits<Out>;
-  constexpr int kDefaultBorder = sizeof(Out) == 1 ? 127 : 0;
-  constexpr int kIn = sizeof(Tin) / sizeof(In);
-  const Out pixel[] = {11, 22, 33, 44};
-  const Tout own = std::bit_cast<Tout>(reinterpret_cast<const std::array<Out, kIn>&>(pixel));
-  const std::pair<int, const Tout*> borders[] = {
+  using Range = std::numeric_limits<Value>;
+  constexpr int kDefaultBorder = sizeof(Value) == 1 ? 127 : 0;
+  constexpr int kChannels = sizeof(Pixel) / sizeof(Value);
+  const Value values[] = {11, 22, 33, 44};
+  Pixel own;
+  std::memcpy(&own, values, sizeof own);
+  const std::pair<int, const Pixel*> borders[] = {
       {kWarpZero, nullptr}, {kWarpConstant, nullptr}, {kWarpConstant, &own}, {kWarpReplicate, nullptr}};
   for (int width : {1, 3, 7, 8, 9, 30, 33, 43, 70})  // around groups of eight and tiles of 32
     for (const auto& [mode, border] : borders) {
-      SCOPED_TRACE(testing::Message() << kIn << " channels, width " << width << ", mode " << mode);
-      TestImage<In> in(21, 40, kIn, 2);
-      TestImage<Out> out(35, width, kIn, 3), nearest = out;
+      SCOPED_TRACE(testing::Message() << kChannels << " channels, width " << width << ", mode " << mode);
+      TestImage<Value> in(21, 40, kChannels, 2);
+      TestImage<Value> out(35, width, kChannels, 3), nearest = out;
       in.FillRandomly();
-      auto dst = View<Tout>(out);
-      WarpPerspectiveBilinear(View<Tin>(in), dst, m, mode, border);
-      if constexpr (sizeof(Out) == 1) {
-        auto nearest_dst = View<Tout>(nearest);
-        WarpPerspectiveNearest(View<Tin>(in), nearest_dst, m, mode, border);
+      auto dst = View<Pixel>(out);
+      WarpPerspectiveBilinear(View<Pixel>(in), dst, m, mode, border);
+      if constexpr (sizeof(Value) == 1) {
+        auto nearest_dst = View<Pixel>(nearest);
+        WarpPerspectiveNearest(View<Pixel>(in), nearest_dst, m, mode, border);
       }
       for (int y = 0; y < out.height; ++y) {
         for (int x = 0; x < width; ++x) {
@@ -75,32 +74,32 @@ void Sweep(const float* m) {
           const double at_x = (m[0] * x + m[1] * y + m[2]) / w, at_y = (m[3] * x + m[4] * y + m[5]) / w;
           const auto uncertain = [](double at) { return std::abs(2 * at - std::round(2 * at)) < 2e-4; };
           if (uncertain(at_x) || uncertain(at_y)) continue;
-          for (int c = 0; c < kIn; ++c) {
-            const double outside = mode != kWarpConstant ? 0 : border ? pixel[c] : c == 3 ? 255 : kDefaultBorder;
+          for (int c = 0; c < kChannels; ++c) {
+            const double outside = mode != kWarpConstant ? 0 : border ? values[c] : c == 3 ? 255 : kDefaultBorder;
             const double value =
                 std::clamp<double>(Sample(in, at_x, at_y, c, mode, outside), Range::lowest(), Range::max());
-            ASSERT_NEAR(out.At(x, y, c), value, sizeof(Tout) <= 2 ? 1.02 : 0.52) << x << "," << y;
-            if (sizeof(Out) > 1) continue;
+            ASSERT_NEAR(out.At(x, y, c), value, sizeof(Pixel) <= 2 ? 1.02 : 0.52) << x << "," << y;
+            if (sizeof(Value) > 1) continue;
             const int column = static_cast<int>(at_x + 0.5), row = static_cast<int>(at_y + 0.5);
             const bool inside = column >= 0 && column < in.width && row >= 0 && row < in.height;
             ASSERT_EQ(nearest.At(x, y, c), inside ? in.At(column, row, c) : outside) << x << "," << y;
           }
         }
-        for (int i = width * kIn; i < out.stride; ++i) ASSERT_EQ(out.values[y * out.stride + i], 0);
+        for (int i = width * kChannels; i < out.stride; ++i) ASSERT_EQ(out.values[y * out.stride + i], 0);
       }
     }
 }
 
 TEST(Warp, SamplesWhereTheMatrixSays) {
   for (const float* m : {kTurned, kLeaning}) {
-    Sweep<uint8_t, uint8_t, uint8_t, uint8_t>(m);
-    Sweep<Pixel_BGR_888, Pixel_BGR_888, uint8_t, uint8_t>(m);
-    Sweep<Pixel_RGBA_8888, Pixel_RGBA_8888, uint8_t, uint8_t>(m);
-    Sweep<uint16_t, uint16_t, uint16_t, uint16_t>(m);
+    Sweep<uint8_t, uint8_t>(m);
+    Sweep<Pixel_BGR_888, uint8_t>(m);
+    Sweep<Pixel_RGBA_8888, uint8_t>(m);
+    Sweep<uint16_t, uint16_t>(m);
   }
-  Sweep<Pixel_RGB_888, Pixel_RGB_888, uint8_t, uint8_t>(kTurned);
-  Sweep<Pixel_BGRA_8888, Pixel_BGRA_8888, uint8_t, uint8_t>(kTurned);
-  Sweep<float, float, float, float>(kTurned);
+  Sweep<Pixel_RGB_888, uint8_t>(kTurned);
+  Sweep<Pixel_BGRA_8888, uint8_t>(kTurned);
+  Sweep<float, float>(kTurned);
 }
 
 // One coordinate in the source of gray and BGR pixels, from the matrix row `along`, to the bit. Nearest sampling adds a
