@@ -1,6 +1,9 @@
+#include "image/cimage/image.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/allocations.h"
 #include "image/cimage/test_image.h"
 
 TEST(ColorConvert, FollowsTheFormulasOfTheFormats) {
@@ -65,6 +68,7 @@ TEST(ColorConvert, RefusesWithACodeAndWritesNothing) {
       {image(CV_PIX_FMT_BGR888), no_data, CV_E_INVALID_ARGUMENT},
       {short_rows, image(CV_PIX_FMT_BGR888), CV_E_INVALID_ARGUMENT},
       {image(CV_PIX_FMT_GRAY8), image(CV_PIX_FMT_BGR888, 3), CV_E_INVALID_ARGUMENT},
+      {image(CV_PIX_FMT_GRAY8), image(CV_PIX_FMT_BGR888, 2, 3), CV_E_INVALID_ARGUMENT},
       {image(CV_PIX_FMT_GRAY8, 2, 2, 2), image(CV_PIX_FMT_BGR888, 2, 2, 3), CV_E_INVALID_ARGUMENT},
       {image(CV_PIX_FMT_GRAY8, 2, 2, 1), image(CV_PIX_FMT_BGR888), CV_OK},
       {image(CV_PIX_FMT_GRAYF32), image(CV_PIX_FMT_BGR888), CV_E_INVALID_PIXEL_FORMAT},
@@ -100,6 +104,15 @@ TEST(SizeCrop, HalvesTheWindowForChroma) {
   EXPECT_EQ(dst.bytes, Bytes(6));
   EXPECT_EQ(cv_common_image_size_crop(&src, &rect, &dst), CV_OK);
   EXPECT_THAT(dst.bytes, testing::ElementsAre(5, 6, 9, 10, 10, 11));
+}
+
+TEST(ImageRelease, FreesRecordAndPixels) {
+  const long before = allocations.living;
+  cv_image_t* image = nullptr;
+  ASSERT_EQ(cv_image_allocate(4, 4, CV_PIX_FMT_GRAY8, &image), CV_OK);
+  EXPECT_EQ(allocations.living, before + 2);
+  cv_common_image_release(image);
+  EXPECT_EQ(allocations.living, before);
   cv_common_image_release(nullptr);
 }
 

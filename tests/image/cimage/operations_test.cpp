@@ -206,6 +206,19 @@ TEST(ImageOperations, RefuseWithACode) {
   EXPECT_EQ(cv_common_image_resize(&in, &turned, static_cast<cv_image_resize_method>(2)), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(cv_common_image_resize(&no_data, &turned, CV_IMAGE_RESIZE_AREA), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(cv_common_image_resize(&padded, &small, CV_IMAGE_RESIZE_AREA), CV_E_OPERATION_FAILED);
+
+  TestImage low = Image(gray, 6, 2), pair = in, triple = in;
+  pair.count = 2, triple.count = 3;
+  const cv_rect_t whole{0, 0, 6, 4};
+  EXPECT_EQ(cv_common_image_rotate(&in, &low, 0), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_crop(&in, &whole, &low), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_color_convert(&in, &low), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_histogram_equalization(&in, &low), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_rotate(&pair, &triple, 0), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_crop(&pair, &whole, &triple), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_resize(&pair, &triple, CV_IMAGE_RESIZE_AREA), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_color_convert(&pair, &triple), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_image_histogram_equalization(&pair, &triple), CV_E_INVALID_ARGUMENT);
 }
 
 TEST(HistogramEqualization, WorksInPlaceOnGray) {

@@ -40,11 +40,13 @@ struct WarpCase {
 }  // namespace
 
 TEST(WarpByPoints, CarriesPointsOntoTheirReferences) {
-  // Turned, scaled and moved. The last pair does not count.
-  const auto source = [](double x, double y) { return std::pair{0.6 * x + 0.8 * y - 3.9, -0.8 * x + 0.6 * y + 9.1}; };
-  const float references[] = {2, 2, 18, 3, 5, 17, 9, 9};
-  float points[8] = {};
-  for (int i = 0; i < 3; ++i)
+  // Turned, scaled and moved. Two pairs tell that, and the third does not count.
+  const auto source = [](double x, double y) {
+    return std::pair{0.45 * x + 0.6 * y - 3.92, -0.6 * x + 0.45 * y + 9.13};
+  };
+  const float references[] = {2, 2, 18, 3, 9, 9};
+  float points[6] = {};
+  for (int i = 0; i < 2; ++i)
     std::tie(points[2 * i], points[2 * i + 1]) = source(references[2 * i], references[2 * i + 1]);
   const WarpCase kCases[] = {{kGray, kGray}, {kBgr, kBgr}, {kRgba, kRgba}, {kGray, kBgr}, {kBgr, kRgba}, {kBgra, kBgr}};
   for (const auto& [from, to] : kCases)
@@ -52,7 +54,7 @@ TEST(WarpByPoints, CarriesPointsOntoTheirReferences) {
       SCOPED_TRACE(testing::Message() << from.channels << " to " << to.channels << ", mode " << mode);
       const TestImage in = Slope(from, 20, 14);
       TestImage out = Image(to, 24, 22, 4);
-      ASSERT_EQ(cv_common_warp_image_by_points(&in, points, 3, references, &out, mode), CV_OK);
+      ASSERT_EQ(cv_common_warp_image_by_points(&in, points, 2, references, &out, mode), CV_OK);
       const TestPlane plane = Planes(to, out)[0];
       for (int y = 0; y < out.height; ++y)
         for (int x = 0; x < out.width; ++x) {
@@ -70,7 +72,7 @@ TEST(WarpByPoints, CarriesPointsOntoTheirReferences) {
     }
 
   const auto warp = [&](auto* in, auto* out) {
-    return cv_common_warp_image_by_points(in, points, 3, references, out, 1);
+    return cv_common_warp_image_by_points(in, points, 2, references, out, 1);
   };
   for (const auto& [from, to] : {WarpCase{kBgr, kBgr}, {kBgr, kRgba}}) {
     const TestImage first = Slope(from, 20, 14);
@@ -81,10 +83,10 @@ TEST(WarpByPoints, CarriesPointsOntoTheirReferences) {
 
   const TestImage gray = Slope(kGray, 12, 12), bgr = Slope(kBgr, 12, 12);
   TestImage out = gray;
-  EXPECT_EQ(cv_common_warp_image_by_points(&bgr, points, 3, references, &out, 1), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_warp_image_by_points(&bgr, points, 2, references, &out, 1), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(cv_common_warp_image_by_points(&gray, points, 0, references, &out, 1), CV_E_INVALID_ARGUMENT);
-  EXPECT_EQ(cv_common_warp_image_by_points(&gray, points, 3, references, &out, 3), CV_E_INVALID_ARGUMENT);
-  EXPECT_EQ(cv_common_warp_image_by_points(&gray, points, 3, references, &out, -1), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_warp_image_by_points(&gray, points, 2, references, &out, 3), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_warp_image_by_points(&gray, points, 2, references, &out, -1), CV_E_INVALID_ARGUMENT);
 }
 
 TEST(CropFace, PutsEyesAndMouthIntoTheTemplate) {

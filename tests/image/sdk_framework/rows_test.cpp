@@ -294,6 +294,17 @@ TEST(Rows, RearrangeChroma) {
   EXPECT_EQ(turned, (Bytes{5, 6, 7, 8, 1, 2, 3, 4}));
 }
 
+TEST(Rows, CopyAndFill) {
+  Bytes row(5);
+  fillBytes(row.data(), 7, 4);
+  EXPECT_EQ(row, (Bytes{7, 7, 7, 7, 0}));
+  copyBytes(Bytes{1, 2, 3}.data(), row.data() + 1, 3);
+  EXPECT_EQ(row, (Bytes{7, 1, 2, 3, 0}));
+  Bytes pixels(18);  // a column of two, nine bytes apart
+  fillPixels32(pixels.data(), 0x04030201, 1, 9, 2);
+  EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 0, 0, 0, 0, 0, 1, 2, 3, 4, 0, 0, 0, 0, 0}));
+}
+
 TEST(Rows, BlendTwoRows) {
   const struct {
     const char* name;
@@ -303,7 +314,7 @@ TEST(Rows, BlendTwoRows) {
       {"transparent front", compositeBGRARow, {0, 0, 0, 0}, {10, 20, 30, 4}, {10, 20, 30, 255}},
       {"translucent front", compositeBGRARow, {10, 20, 30, 64}, {100, 200, 48, 4}, {85, 170, 66, 255}},
       {"opaque front", compositeBGRARow, {1, 2, 3, 255}, {10, 20, 30, 4}, {1, 2, 3, 255}},
-      {"bgraRowsMultiply", bgraRowsMultiply, {255, 255, 9, 128}, {255, 128, 0, 255}, {254, 127, 0, 127}},
+      {"bgraRowsMultiply", bgraRowsMultiply, {255, 255, 254, 128}, {255, 128, 200, 255}, {254, 127, 199, 127}},
       {"bgraRowsAdd", bgraRowsAdd, {200, 1, 0, 255}, {100, 2, 0, 255}, {255, 3, 0, 255}},
       {"bgraRowsSubtract", bgraRowsSubtract, {100, 3, 0, 255}, {200, 1, 0, 255}, {0, 2, 0, 0}},
   };

@@ -148,10 +148,13 @@ TEST(Warp, LastBitsDecideBetweenPixels) {
     const int column = static_cast<int>(x), row = static_cast<int>(y);
     return column >= 0 && column < 8 && row >= 0 && row < 8 ? 64 * c + 8 * row + column : c == 3 ? 255 : 127;
   };
+  // The same positions through a divisor whose reciprocal is not exact.
+  constexpr float divided[9] = {0.3f, 2.7f, -3, 0.3f, 2.7f, -3, 0, 0, 3};
   auto dst = View<uint8_t>(gray_out);
-  WarpPerspectiveNearest(View<uint8_t>(gray), dst, m, kWarpConstant);
+  WarpPerspectiveNearest(View<uint8_t>(gray), dst, divided, kWarpConstant);
   ExpectImage(gray_out, [&](int x, int y, int c) {
-    return expected(TilePosition(m, m + 6, x, y, 30, 0.5f), TilePosition(m + 3, m + 6, x, y, 30, 0.5f), c);
+    return expected(TilePosition(divided, divided + 6, x, y, 30, 0.5f),
+                    TilePosition(divided + 3, divided + 6, x, y, 30, 0.5f), c);
   });
 
   // Four channels: the sums begin with the row, but for y in nearest sampling, where they begin with the column.
