@@ -132,9 +132,11 @@ TEST(Gray16, StretchesBetweenTheOutermostRanks) {
   for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<uint16_t>(i);
   std::vector<uint8_t> out(ramp.size());
   cv_common_image_gray16_to_gray8(ramp.data(), out.data(), 65536);
-  EXPECT_EQ(out[6], 0);
-  EXPECT_EQ(out[32768], 127);
-  EXPECT_EQ(out[65529], 255);
+  const std::pair<int, int> values[] = {{6, 0}, {262, 0}, {263, 1}, {32768, 127}, {65528, 254}, {65529, 255}};
+  for (const auto& [in, expected] : values) EXPECT_EQ(out[in], expected) << in;
+  const uint16_t constant[] = {500, 500};
+  cv_common_image_gray16_to_gray8(constant, out.data(), 2);
+  EXPECT_EQ(out[1], 0);
 
   const auto image = [](std::vector<uint16_t> values) {  // two columns and rows, with a gap
     const auto* bytes = reinterpret_cast<const uint8_t*>(values.data());

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <vector>
+
+#include "image/sdk_framework/map_pixels.h"
 
 using imgbase::CImageRef;
 
@@ -55,4 +58,18 @@ TEST(ImageView, RefusesWhatDoesNotFit) {
   EXPECT_THROW(view.CopyRegionTo(smaller, 0, 0, 3, 2), base::ImageError);
   EXPECT_THROW(view.CopyRegionTo(smaller, 2, 0, 4, 2), base::ImageError);
   EXPECT_DEATH(view.Row(2), "r < height && r>=0");
+}
+
+// Small gaps are changed as well, since the image is taken as one array then.
+TEST(MapPixels, ChangesEveryPixel) {
+  constexpr int kWidth = 10, kHeight = 4;
+  const uint8_t white = 255;
+  for (int stride : {10, 20, 21}) {
+    std::vector<uint8_t> bytes(kHeight * stride);
+    std::iota(bytes.begin(), bytes.end(), 0);
+    CImageRef<uint8_t> image(bytes.data(), kWidth, kHeight, stride);
+    imgbase::subtractFromScalar(image, &white);
+    for (int i = 0; i < kHeight * stride; ++i)
+      EXPECT_EQ(bytes[i], i % stride < kWidth || stride <= 20 ? 255 - i : i) << stride;
+  }
 }

@@ -148,8 +148,8 @@ TEST(Warp, LastBitsDecideBetweenPixels) {
     const int column = static_cast<int>(x), row = static_cast<int>(y);
     return column >= 0 && column < 8 && row >= 0 && row < 8 ? 64 * c + 8 * row + column : c == 3 ? 255 : 127;
   };
-  // The same positions through a divisor whose reciprocal is not exact.
-  constexpr float divided[9] = {0.3f, 2.7f, -3, 0.3f, 2.7f, -3, 0, 0, 3};
+  // Gray multiplies by the reciprocal of a divisor, which is not exact here.
+  constexpr float divided[9] = {0.102f, 0.102f, -1.7f, 0.102f, 0.102f, -1.7f, 0, 0, 1.7f};
   auto dst = View<uint8_t>(gray_out);
   WarpPerspectiveNearest(View<uint8_t>(gray), dst, divided, kWarpConstant);
   ExpectImage(gray_out, [&](int x, int y, int c) {
@@ -257,12 +257,13 @@ TEST(Warp, CropsAndTurnsFaces) {
     CropTransformPair transform;
     WarpCropRect(View<uint8_t>(in), dst, box, bilinear, &transform, angle);
     EXPECT_THAT(out.values, ElementsAreArray(expected)) << angle << " box " << box.left;
-    std::vector<Point_<float>> points = {{1, 2}}, back;
-    TransformPoints(transform.crop_to_image, points, back);
-    TransformPoints(transform.image_to_crop, back, back);
-    if (box.width < INT32_MAX) {
-      EXPECT_NEAR(back[0].x, 1, 1e-4);
-    }
+    if (expected[4] == 127) continue;  // the middle of the lower row comes from outside
+    std::vector<Point_<float>> points = {{1, 1}};
+    TransformPoints(transform.crop_to_image, points, points);
+    EXPECT_EQ(10 * std::lround(points[0].y) + std::lround(points[0].x), expected[4]);
+    TransformPoints(transform.image_to_crop, points, points);
+    EXPECT_NEAR(points[0].x, 1, 1e-4);
+    EXPECT_NEAR(points[0].y, 1, 1e-4);
   }
   CImageRef<uint8_t> nothing;
   EXPECT_THROW(WarpCropRect(View<uint8_t>(in), nothing, FaceBox{}, true, nullptr, 0), base::ImageError);
