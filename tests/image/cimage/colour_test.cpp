@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "image/cimage/image.h"
 #include "image/cimage/test_image.h"

@@ -63,18 +63,38 @@ TEST(ExamineImage, AnswersWithTheFirstFault) {
 }
 
 TEST(VisitImage, CallsOnceWithTheViewOfTheFormat) {
+  const struct {
+    int format, size, blue, red;  // bytes of a pixel, and where they are
+  } kCases[] = {{CV_PIX_FMT_GRAY8, 1, 0, 0},
+                {CV_PIX_FMT_BGR888, 3, 0, 2},
+                {CV_PIX_FMT_RGB888, 3, 2, 0},
+                {CV_PIX_FMT_BGRA8888, 4, 0, 2},
+                {CV_PIX_FMT_RGBA8888, 4, 2, 0}};
   int calls = 0;
-  const cv_image_t bgr = Image(CV_PIX_FMT_BGR888, 2, 2, 7), nv21 = Image(CV_PIX_FMT_NV21, 2, 2);
-  EXPECT_EQ(VisitImage(&bgr,
-                       [&](auto view) {
-                         ++calls;
-                         EXPECT_TRUE((std::is_same_v<decltype(view), imgbase::CRGBImageRef<imgbase::Pixel_BGR_888>>));
-                         EXPECT_EQ(static_cast<void*>(view.Row(1)), pixels + 7);
-                       }),
-            CV_OK);
+  for (const auto& [format, size, blue, red] : kCases) {
+    const int stride = 2 * size + 1;
+    const cv_image_t image = Image(format, 2, 3, stride);
+    const uint8_t *pixel = pixels + stride + size, *found_blue = nullptr, *found_red = nullptr;
+    EXPECT_EQ(VisitImage(&image,
+                         [&](auto view) {
+                           ++calls;
+                           EXPECT_EQ(view.Width(), 2);
+                           EXPECT_EQ(view.Height(), 3);
+                           auto& found = view.Row(1)[1];
+                           if constexpr (std::is_class_v<std::remove_reference_t<decltype(found)>>)
+                             found_blue = &found.b, found_red = &found.r;
+                           else
+                             found_blue = found_red = &found;
+                         }),
+              CV_OK);
+    EXPECT_EQ(found_blue, pixel + blue) << format;
+    EXPECT_EQ(found_red, pixel + red) << format;
+  }
+  EXPECT_EQ(calls, 5);
+  const cv_image_t nv21 = Image(CV_PIX_FMT_NV21, 2, 2);
   EXPECT_EQ(VisitImage(&nv21, [&](auto) { ++calls; }), CV_E_INVALID_PIXEL_FORMAT);
   EXPECT_EQ(VisitImage(nullptr, [&](auto) { ++calls; }), CV_E_INVALID_ARGUMENT);
-  EXPECT_EQ(calls, 1);
+  EXPECT_EQ(calls, 5);
 }
 
 TEST(ImageRecord, AllocatesZeroedImages) {

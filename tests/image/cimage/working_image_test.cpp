@@ -55,6 +55,8 @@ TEST(WorkingImage, ShowsTheFrameAfterEveryStep) {
   EXPECT_EQ(image.ResizeTo(8, 6), CV_OK);
   EXPECT_EQ(image.Turn(0), CV_OK);
   EXPECT_EQ(image.Convert(CV_PIX_FMT_GRAY8), CV_OK);
+  const cv_rect_t outside[] = {{-1, 0, 4, 4}, {0, -1, 4, 4}, {4, 0, 4, 4}, {0, 4, 4, 4}, {0, 0, 9, 4}, {0, 0, 4, 7}};
+  for (const cv_rect_t& rect : outside) EXPECT_EQ(image.Crop(rect), CV_E_INVALID_ARGUMENT) << rect.left << rect.top;
   EXPECT_FALSE(image.is_copy());
 
   ASSERT_EQ(image.Crop({1, 2, 7, 5}), CV_OK);
