@@ -32,12 +32,6 @@ struct VostrelParameters {
   bool equalize_hist_global = true;  // the whole image, not each picture that a network sees
   bool clahe = false;
   int equalize_threshold = 255, equalize_threshold2 = 0;  // mean gray levels
-  uint32_t equalize_mode = 0;  // what the current call found: 0 bright, 1 dark, 2 darker than equalize_threshold2
-
-  // The threshold that serves the current image.
-  float Choose(float bright, float low, float low2) const {
-    return equalize_mode == 0 ? bright : equalize_mode == 1 ? low : low2;
-  }
 
   // The levels of the proposal network.
   std::vector<std::vector<std::string>> rpn_output_name;

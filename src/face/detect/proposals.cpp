@@ -273,11 +273,10 @@ std::vector<DetectionRecord> RpnPost(const VostrelParameters& params, const Outp
 }
 
 std::vector<DetectionRecord> AllInOnePost(const VostrelParameters& params, protector::CaffeModel& net,
-                                          const BoxSizes& sizes) {
+                                          const BoxSizes& sizes, float threshold) {
   Levels levels = NamedLevels(params, net, /*classes=*/true);
   AddSecondScores(params, net, &levels);
   if (!HasScale(sizes)) return {};
-  const float threshold = params.Choose(params.rpn_thres, params.rpn_thres_low, params.rpn_thres_low2);
   const int64_t limit = params.rpn_pre_topk < 0 ? INT64_MAX : int64_t{levels.size()} * params.rpn_pre_topk;
 
   std::vector<DetectionRecord> records;

@@ -17,7 +17,7 @@ std::vector<DetectionRecord> RpnPost(const VostrelParameters& params, const Outp
 
 // Several levels, outputs by name, scores of real classes: the records are final detections.
 std::vector<DetectionRecord> AllInOnePost(const VostrelParameters& params, protector::CaffeModel& net,
-                                          const BoxSizes& sizes);
+                                          const BoxSizes& sizes, float threshold);
 
 // Several levels, outputs by name, scores of background and face. With `velquorn2` the boxes stay in the network input.
 std::vector<DetectionRecord> MultiLevelRpnPost(const VostrelParameters& params, protector::CaffeModel& net,

@@ -148,7 +148,7 @@ std::vector<DetectionRecord> RunDetNet(const VostrelModel& model, std::vector<De
 
 std::vector<DetectionRecord> VostrelCore::RefineProposals(std::vector<DetectionRecord> proposals, float factor) {
   const bool every_class = params.velquorn2;  // then the proposals come in pixels of the network input
-  const SecondStage stage = {.threshold = params.Choose(params.det_thres, params.det_thres_low, params.det_thres_low2),
+  const SecondStage stage = {.threshold = Choose(params.det_thres, params.det_thres_low, params.det_thres_low2),
                              .to_input = every_class ? 1 : factor,
                              .per_image = every_class ? factor : 1,
                              .every_class = every_class};
@@ -245,7 +245,7 @@ std::vector<DetectionRecord> VostrelCore::Filter(const std::vector<DetectionReco
   const Blobs outputs = filter_net->Run(inputs, false);
   if (outputs.empty()) return certain;
   const float* values = Floats(outputs[0], 2 * doubtful.size());
-  const float threshold = params.Choose(params.filter_thres, params.filter_thres_low, params.filter_thres_low2);
+  const float threshold = Choose(params.filter_thres, params.filter_thres_low, params.filter_thres_low2);
   for (size_t i = 0; i < doubtful.size(); ++i) {
     doubtful[i].score = std::fma(high - low, values[2 * i + 1], low);
     if (doubtful[i].score > threshold) certain.push_back(std::move(doubtful[i]));

@@ -84,18 +84,12 @@ bool VostrelCore::Open(protector::ModelLoader& loader, float* threshold) {
   return initialized;
 }
 
-void VostrelCore::SetProposalThreshold(float value) {
-  params.rpn_thres = value;
-  if (params.equalize_mode == 1) params.rpn_thres_low = value;
-  if (params.equalize_mode == 2) params.rpn_thres_low2 = value;
-}
-
 void VostrelCore::EqualizeIfDark(cv_image_t* image) {
   if (image->pixel_format != CV_PIX_FMT_GRAY8) return;
   const uint32_t darkness = Darkness(*image, params);
   if (darkness == 0) return;
   RequireOk(cv_common_image_histogram_equalization(image, image), "the histogram is equalized");
-  params.equalize_mode = darkness;
+  equalize_mode = darkness;
 }
 
 std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
@@ -103,7 +97,7 @@ std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
   RequireOk(ExamineImage(&image), "the image can be read");
   image_width = image.width;
   image_height = image.height;
-  params.equalize_mode = 0;
+  equalize_mode = 0;
 
   // The stages read packed rows in the format of the package, and equalising needs an image of its own.
   const uint32_t format = params.inputimage_format;
@@ -115,7 +109,7 @@ std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
   if (params.clahe && HasLuma(working)) {
     if (const uint32_t darkness = Darkness(working, params)) {
       Clahe().Apply(cv_image_get_data(&working, 0), working.width, working.height);
-      params.equalize_mode = darkness;
+      equalize_mode = darkness;
     }
   }
 
@@ -143,8 +137,9 @@ std::vector<DetectionRecord> VostrelCore::RunStages(const cv_image_t& working, c
 
   const BoxSizes sizes{static_cast<float>(working.width), static_cast<float>(working.height),
                        static_cast<float>(plan.width), static_cast<float>(plan.height)};
+  const float threshold = Choose(params.rpn_thres, params.rpn_thres_low, params.rpn_thres_low2);
   std::vector<DetectionRecord> faces = params.rpn_output_num == 1 ? RpnPost(params, outputs, sizes)
-                                       : params.all_in_one        ? AllInOnePost(params, *rpn_net, sizes)
+                                       : params.all_in_one        ? AllInOnePost(params, *rpn_net, sizes, threshold)
                                                                   : MultiLevelRpnPost(params, *rpn_net, sizes);
   if (!params.rpn_only && !faces.empty()) faces = RefineProposals(faces, plan.factor);
   if (stage2) faces = RcnnDetect(faces, working);

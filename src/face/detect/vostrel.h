@@ -37,9 +37,6 @@ struct VostrelCore : VostrelModel {
   // base::ImageError when the image cannot be prepared. Never writes into it.
   std::vector<DetectionRecord> FindFaces(const cv_image_t& image);
 
-  // Sets the threshold of proposals, and that of dark images when the last image was one.
-  void SetProposalThreshold(float value);
-
   std::unique_ptr<VostrelStage2Parameters> stage2;  // null without its network
 
   // The stages behind the proposals. `factor` is the number of network pixels per image pixel.
@@ -50,6 +47,13 @@ struct VostrelCore : VostrelModel {
 
   // Spreads the gray levels of a dark image and notes how dark it was.
   void EqualizeIfDark(cv_image_t* image);
+
+  // The current image: 0 bright, 1 dark, 2 darker than `equalize_threshold2`.
+  uint32_t equalize_mode = 0;
+  // The threshold that serves it.
+  float Choose(float bright, float low, float low2) const {
+    return equalize_mode == 0 ? bright : equalize_mode == 1 ? low : low2;
+  }
 
  private:
   bool LoadLaterStages(protector::ModelLoader& loader);
@@ -84,11 +88,11 @@ class DetectorVostrel : public DetectorBase<T>, public VostrelCore {
     HandOut(records, results, count);
   }
 
-  // GetThreshold goes on to report the value of the package.
-  void SetThreshold(float value) override { SetProposalThreshold(value); }
+  // Sets the threshold of proposals in bright images. GetThreshold goes on to report the value of the package.
+  void SetThreshold(float value) override { params.rpn_thres = value; }
   void SelectThresholdPreset(int index) override {
     if (index >= 0 && index < static_cast<int>(params.thresh_presets.size()))
-      SetProposalThreshold(params.thresh_presets[index]);
+      SetThreshold(params.thresh_presets[index]);
   }
 };
 

@@ -127,7 +127,7 @@ TEST(Proposals, AllInOne) {
   VostrelParameters params = TwoLevels();
   params.all_in_one = true;
   const BoxSizes same{64, 48, 64, 48};
-  std::vector<DetectionRecord> faces = AllInOnePost(params, net, same);
+  std::vector<DetectionRecord> faces = AllInOnePost(params, net, same, 0.5f);
   ASSERT_EQ(faces.size(), 2u);
   ExpectBox(faces[0], 22, 16, 61, 35);
   ExpectBox(faces[1], 40, 24, 49, 33);
@@ -137,20 +137,18 @@ TEST(Proposals, AllInOne) {
   EXPECT_EQ(faces[0].aux_value, -1);
 
   params.class_map = {{0, 7}, {1, 8}};
-  faces = AllInOnePost(params, net, same);
+  faces = AllInOnePost(params, net, same, 0.5f);
   EXPECT_EQ(faces[0].label, 221488);
   EXPECT_EQ(faces[1].label, 37017);
   params.keep_label = params.ignore_orientation = true;
-  EXPECT_EQ(AllInOnePost(params, net, same)[0].label, 1);
-  EXPECT_EQ(AllInOnePost(params, net, same)[0].orientation, 0);
+  EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].label, 1);
+  EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].orientation, 0);
 
-  params.equalize_mode = 2;
-  params.rpn_thres_low2 = 0.6f;
-  EXPECT_EQ(AllInOnePost(params, net, same).size(), 1u);
+  EXPECT_EQ(AllInOnePost(params, net, same, 0.6f).size(), 1u);
 
   params.rpn_output_name = {{"s0", "b0", "s0"}, {"s1", "b1", "s1"}};
-  EXPECT_EQ(AllInOnePost(params, net, same)[0].aux_value, 0.8f);
-  EXPECT_EQ(AllInOnePost(params, net, same)[0].aux_index, 1);
+  EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].aux_value, 0.8f);
+  EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].aux_index, 1);
 }
 
 TEST(Proposals, MultiLevel) {
@@ -219,17 +217,17 @@ TEST(Proposals, BrokenPackages) {
     VostrelParameters params = TwoLevels();
     damage(params);
     FakeNet net = Named(maps, maps);
-    ExpectPackageError([&] { AllInOnePost(params, net, same); }, what);
+    ExpectPackageError([&] { AllInOnePost(params, net, same, 0.5f); }, what);
     ExpectPackageError([&] { MultiLevelRpnPost(params, net, same); }, what);
   }
   FakeNet net = Named(maps, maps);
   net.named["s1"] = small.Scores();
-  ExpectPackageError([&] { AllInOnePost(TwoLevels(), net, same); }, "scores smaller than boxes");
+  ExpectPackageError([&] { AllInOnePost(TwoLevels(), net, same, 0.5f); }, "scores smaller than boxes");
   ExpectPackageError([&] { RpnPost(OneLevel(), {maps.Deltas()}, same); }, "one output");
 
   VostrelParameters without = TwoLevels();
   without.anchors.clear();
-  EXPECT_TRUE(AllInOnePost(without, net, same).empty());
+  EXPECT_TRUE(AllInOnePost(without, net, same, 0.5f).empty());
   without.rpn_output_name.clear();
   EXPECT_TRUE(MultiLevelRpnPost(without, net, same).empty());
 }

@@ -68,7 +68,7 @@ TEST(SecondStage, BestClassOfEachProposal) {
 
   stages.params.det_thres = 0.7f;
   EXPECT_EQ(stages.RefineProposals(proposals, 0.5f).size(), 1u);
-  stages.params.equalize_mode = 2;
+  stages.equalize_mode = 2;
   EXPECT_EQ(stages.RefineProposals(proposals, 0.5f).size(), 2u);
 
   // The other road: proposals in the network input.

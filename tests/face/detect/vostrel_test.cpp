@@ -120,28 +120,53 @@ TEST(DetectorVostrel, ScalesAreTriedInTurn) {
 
 TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
   const auto detector = MeanDetector();
-  detector->params.inputimage_format = CV_PIX_FMT_GRAY8;
-  detector->params.clahe = true;
-  detector->params.equalize_threshold = 40;
-  detector->params.equalize_threshold2 = 20;
-  for (const auto& [brightness, mode] : {std::pair{50, 0u}, {30, 1u}, {10, 2u}}) {
+  float brightest = 0;  // that the network sees
+  auto net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) {
+    const auto* values = reinterpret_cast<const float*>(inputs.at(0).data.get());
+    brightest = *std::max_element(values, values + inputs[0].count);
+    return FakeNet::Blobs{};
+  });
+  net->named = {{"score", Blob({1, 1, 1, 3}, {0.6f, 0.3f, 0.15f})}, {"box", Blob({1, 4, 1, 3})}};
+  net->named["none"] = Blob({1, 1, 1, 1});
+  net->named["nowhere"] = Blob({1, 4, 1, 1});
+  detector->rpn_net = std::move(net);
+  VostrelParameters& params = detector->params;
+  params.inputimage_format = CV_PIX_FMT_GRAY8;
+  params.equalize_threshold = 40;
+  params.equalize_threshold2 = 20;
+  const auto faces = [&](int brightness) {
     Picture picture(CV_PIX_FMT_GRAY8, 96, 64);
     picture.Fill(0, 48, 96, 64, static_cast<uint8_t>(4 * brightness));  // all light is in the last quarter
     const Bytes before = picture.bytes;
-    Rects(*detector, picture);
-    EXPECT_EQ(detector->params.equalize_mode, mode);
+    const size_t count = Rects(*detector, picture).size();
     EXPECT_EQ(picture.bytes, before);
+    return count;
+  };
+  for (const auto& [histogram, whole_image] : {std::pair{true, true}, {true, false}, {false, true}}) {
+    params.equalize_hist = histogram;
+    params.equalize_hist_global = whole_image;
+    params.clahe = !histogram;
+    for (const auto& [brightness, count] : {std::pair{19, 3u}, {20, 2u}, {39, 2u}, {40, 1u}, {30, 2u}}) {
+      EXPECT_EQ(faces(brightness), count) << histogram << whole_image << brightness;
+      if (histogram) {
+        EXPECT_FLOAT_EQ(brightest, brightness < 40 ? 1 : 160.f / 255);
+      }
+    }
   }
-  detector->SetThreshold(0.8f);  // follows the last image
-  EXPECT_EQ(detector->params.rpn_thres, 0.8f);
-  EXPECT_EQ(detector->params.rpn_thres_low2, 0.8f);
-  EXPECT_EQ(detector->params.rpn_thres_low, 0.25f);
+
+  // The threshold of bright images can be set. What the last image was does not matter.
+  detector->SetThreshold(0.2f);
+  EXPECT_EQ(faces(40), 2u);
+  EXPECT_EQ(faces(30), 2u);
+  detector->SetThreshold(0.7f);
+  EXPECT_EQ(faces(40), 0u);
+  EXPECT_EQ(faces(30), 2u);
+  EXPECT_EQ(detector->GetThreshold(), 0);
   detector->SelectThresholdPreset(2);
-  EXPECT_EQ(detector->params.rpn_thres, 0.7f);
+  EXPECT_EQ(params.rpn_thres, 0.7f);
   detector->SelectThresholdPreset(5);
   detector->SelectThresholdPreset(-1);
-  EXPECT_EQ(detector->params.rpn_thres, 0.7f);
-  EXPECT_EQ(detector->GetThreshold(), 0);
+  EXPECT_EQ(params.rpn_thres, 0.7f);
 }
 
 TEST(DetectorVostrel, BrokenImagesAndPackages) {
