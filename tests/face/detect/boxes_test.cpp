@@ -6,6 +6,8 @@
 
 using namespace kvsdk::detection;
 using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
 
 namespace {
 
@@ -14,17 +16,13 @@ std::vector<float> Edges(const Box& box) { return {box.left, box.top, box.right,
 }  // namespace
 
 TEST(Boxes, Stage2Deltas) {
-  std::vector<float> means(8), stds(8, 1.0f);
-  const Box box{10, 20, 50, 80};
-  const float cases[][8] = {
-      {0, 0, 0, 0, 10, 20, 50, 80}, {0.25, 0, 0, 0, 20, 20, 60, 80}, {0, 0.5, 0, 0, 10, 50, 50, 110}};
-  for (const auto& row : cases)
-    EXPECT_EQ(Edges(DecodeStage2Box(box, row, means.data(), stds.data())), std::vector<float>(row + 4, row + 8));
-  const float right[] = {1, 0, 0, 0}, none[4]{};
-  stds[1] = 0.1f;
-  EXPECT_THAT(Edges(DecodeStage2Box(box, right, means.data(), stds.data())), ElementsAre(14, 20, 54, 80));
-  means = {9, 0.5, 9, 0, 9, 0, 9, 0};
-  EXPECT_THAT(Edges(DecodeStage2Box(box, none, means.data(), stds.data())), ElementsAre(30, 20, 70, 80));
+  // Half a width to the right, a quarter of a height up, twice as wide, half as high.
+  const float kLn2 = std::log(2.0f);
+  const float deltas[] = {1, 3, 0.125f * kLn2, -0.25f * kLn2};
+  const float means[] = {9, 0.25f, 9, -1, 9, 0.5f * kLn2, 9, 0.25f * kLn2};
+  const float stds[] = {9, 0.25f, 9, 0.25f, 9, 4, 9, 5};
+  const Box moved = DecodeStage2Box({10, 20, 50, 80}, deltas, means, stds);
+  EXPECT_THAT(Edges(moved), Pointwise(FloatNear(1e-4f), {10, 20, 90, 50}));
 }
 
 TEST(Boxes, Overlap) {

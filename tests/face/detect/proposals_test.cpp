@@ -13,18 +13,18 @@ using testing::FloatNear;
 
 namespace {
 
-// Maps of one level with one anchor per cell, in which nothing is found yet.
+// Maps of one level, in which nothing is found yet.
 struct Maps {
-  int width, height, classes;
-  std::vector<float> scores = std::vector<float>(width * height * classes);
-  std::vector<float> deltas = std::vector<float>(width * height * 4);
+  int width, height, score_channels, anchors = 1;
+  std::vector<float> scores = std::vector<float>(width * height * score_channels);
+  std::vector<float> deltas = std::vector<float>(width * height * 4 * anchors);
 
-  void Set(int x, int y, int score_channel, float score, std::array<float, 4> delta = {}) {
+  void Set(int x, int y, int score_channel, float score, std::array<float, 4> delta = {}, int anchor = 0) {
     scores[(score_channel * height + y) * width + x] = score;
-    for (int k = 0; k < 4; ++k) deltas[(k * height + y) * width + x] = delta[k];
+    for (int k = 0; k < 4; ++k) deltas[((4 * anchor + k) * height + y) * width + x] = delta[k];
   }
-  protector::ShadowBlob Scores() const { return Blob({1, classes, height, width}, scores); }
-  protector::ShadowBlob Deltas() const { return Blob({1, 4, height, width}, deltas); }
+  protector::ShadowBlob Scores() const { return Blob({1, score_channels, height, width}, scores); }
+  protector::ShadowBlob Deltas() const { return Blob({1, 4 * anchors, height, width}, deltas); }
 };
 
 VostrelParameters OneLevel() {
@@ -72,6 +72,99 @@ constexpr float kLn2 = 0.693147181f;
 constexpr BoxSizes kSizes{640, 480, 320, 240};
 
 }  // namespace
+
+// Every decoder finds the same objects: two anchors a cell, and nothing that is square or as wide as it is high.
+TEST(Proposals, CellsAnchorsAndLimits) {
+  const auto fine = [](int channel_of_first_anchor) {
+    Maps maps{.width = 8, .height = 7, .score_channels = 4, .anchors = 2};
+    maps.Set(2, 3, 3, 0.9f, {0.5f, -0.5f, 0, 0}, 1);
+    maps.Set(5, 1, channel_of_first_anchor, 0.8f);
+    maps.Set(4, 1, channel_of_first_anchor, 0.6f, {1, 0, 0, 0});  // moves onto its neighbour
+    return maps;
+  };
+  const Maps halves = fine(2), in_turn = fine(1);
+  Maps coarse{.width = 4, .height = 3, .score_channels = 4, .anchors = 2};
+  coarse.Set(0, 1, 3, 0.7f, {}, 1);
+  FakeNet net = Named(halves, coarse);
+  const Outputs outputs{halves.Deltas(), halves.Scores()}, outputs_in_turn{in_turn.Deltas(), in_turn.Scores()};
+  const BoxSizes sizes{129, 145, 65, 49};  // two pixels across and three down for one of the input
+
+  using Scores = std::vector<float>;
+  const struct {
+    const char* name;
+    std::function<std::vector<DetectionRecord>(const VostrelParameters&)> decode;
+    Scores scores, one_before, one_after, overlapping;  // as set up, and with another limit each
+    bool in_input = false;
+  } cases[] = {
+      {"RpnPost",
+       [&](const auto& params) { return RpnPost(params, outputs, sizes); },
+       {0.9f, 0.8f},
+       {0.9f},
+       {0.9f},
+       {0.9f, 0.8f, 0.6f}},
+      {"DecodeFasterRCNN",
+       [&](const auto& params) { return DecodeFasterRCNN(params, outputs_in_turn, 65, 49); },
+       {0.9f, 0.8f},
+       {0.9f},
+       {0.9f},
+       {0.9f, 0.8f, 0.6f},
+       /*in_input=*/true},
+      {"ProProposals",
+       [&](const auto& params) { return ProProposals(params, outputs, sizes); },
+       {0.9f, 0.8f},
+       {0.9f},
+       {0.9f},
+       {0.9f, 0.8f, 0.6f}},
+      {"AllInOnePost",
+       [&](const auto& params) { return AllInOnePost(params, net, sizes, params.rpn_thres); },
+       {0.9f, 0.8f, 0.7f},
+       {0.9f, 0.8f},  // for all levels together
+       {0.9f},
+       {0.9f, 0.8f, 0.7f, 0.6f}},
+      {"MultiLevelRpnPost",
+       [&](const auto& params) { return MultiLevelRpnPost(params, net, sizes); },
+       {0.9f, 0.8f, 0.7f},
+       {0.9f, 0.7f},  // for each level
+       {0.9f},
+       {0.9f, 0.8f, 0.7f, 0.6f}},
+      {"ProAllInOne",
+       [&](const auto& params) { return ProAllInOne(params, net, sizes); },
+       {0.9f, 0.8f, 0.7f},
+       {0.9f, 0.8f},
+       {0.9f, 0.8f, 0.7f},  // has no such limit
+       {0.9f, 0.8f, 0.7f, 0.6f}},
+  };
+  VostrelParameters params = TwoLevels();
+  params.stride_x = {8, 16};
+  params.stride_y = {6, 12};
+  params.anchors = {{{1, 1, 8, 12}, {1, 1, 16, 6}}, {{1, 1, 4, 4}, {1, 1, 10, 20}}};
+  params.det_nms = params.rpn_nms;
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    const auto scores = [&](const auto& change) {
+      VostrelParameters changed = params;
+      change(changed);
+      Scores found;
+      for (const DetectionRecord& face : row.decode(changed)) found.push_back(face.score);
+      return found;
+    };
+    const std::vector<DetectionRecord> faces = row.decode(params);
+    EXPECT_EQ(scores([](auto&) {}), row.scores);
+    EXPECT_EQ(scores([](auto& changed) { changed.rpn_pre_topk = 1; }), row.one_before);
+    EXPECT_EQ(scores([](auto& changed) { changed.rpn_aft_topk = 1; }), row.one_after);
+    EXPECT_EQ(scores([](auto& changed) { changed.rpn_nms = changed.det_nms = 1; }), row.overlapping);
+    EXPECT_EQ(scores([](auto& changed) { changed.rpn_thres = 0.85f; }), Scores{0.9f});
+    ASSERT_EQ(faces.size(), row.scores.size());
+    if (row.in_input) {
+      ExpectBox(faces[0], 25, 16, 40, 21);
+      ExpectBox(faces[1], 41, 7, 48, 18);
+    } else {
+      ExpectBox(faces[0], 49, 46, 79, 61);
+      ExpectBox(faces[1], 81, 19, 95, 52);
+    }
+    if (faces.size() > 2) ExpectBox(faces[2], 1, 37, 19, 94);
+  }
+}
 
 TEST(Proposals, OneLevel) {
   Maps maps{20, 15, 2};
