@@ -9,6 +9,8 @@
 
 using namespace kvsdk::detection;
 using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
 
 namespace {
 
@@ -27,8 +29,9 @@ struct Stages : VostrelCore {
                          Blob({rows, static_cast<int>(scores.size()) / rows, 1, 1}, scores)});
     params.rpn_only = false;
     params.shared_rpn_layer = {"features"};
-    params.detection_stds = {1, 1, 1, 1};
+    params.detection_stds = {0.5f, 0.25f, 2, 4};
     params.det_thres = 0.5f;
+    params.det_thres_low = 0.7f;
     params.det_thres_low2 = 0.3f;
     params.det_nms = 0.5f;
     params.det_external_nms = -1;
@@ -49,35 +52,48 @@ DetectionRecord Record(float left, float top, float right, float bottom, float s
   return {{left, top, right, bottom}, score};
 }
 
+constexpr float kLn2 = 0.693147181f;
+
 }  // namespace
 
 TEST(SecondStage, BestClassOfEachProposal) {
-  // Two proposals, classes background, 1 and 2. The second one's best class moves it half a width to the right.
-  Stages stages({0, 0, 0, 0, 0, 0, 0, 0, 0,    0, 0, 0,  //
-                 0, 0, 0, 0, 9, 9, 9, 9, 0.5f, 0, 0, 0},
-                {0.9f, 0.6f, 0.6f, 0, 0.1f, 0.8f}, 2);
-  const std::vector<DetectionRecord> proposals{Record(10, 10, 19, 19), Record(80, 60, 99, 79)};
+  // Three proposals, classes background, 1 and 2. The second one moves half a width right and half a height up, and
+  // becomes twice as wide and half as high. The third one grows over the whole image.
+  Stages stages({0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,           0,              //
+                 0, 0, 0, 0, 9, 9, 9, 9, 1, -2, 0.5f * kLn2, -0.25f * kLn2,  //
+                 0, 0, 0, 0, 0, 0, 9, 9, 0, 0,  0,           0},
+                {0.9f, 0.6f, 0.6f, 0, 0.1f, 0.8f, 0, 0.55f, 0}, 3);
+  const std::vector<DetectionRecord> proposals{Record(10, 12, 19, 19), Record(80, 60, 99, 79), Record(30, 30, 49, 39)};
   std::vector<DetectionRecord> faces = stages.RefineProposals(proposals, 0.5f);
   EXPECT_EQ(stages.seen.size(), 2u);
-  EXPECT_THAT(stages.regions, ElementsAre(0, 5, 5, 9.5f, 9.5f, 0, 40, 30, 49.5f, 39.5f));
-  ASSERT_EQ(faces.size(), 2u);
-  EXPECT_THAT(Edges(faces[0]), ElementsAre(90, 60, 100, 79));  // limited to the image
+  EXPECT_THAT(stages.regions, ElementsAre(0, 5, 6, 9.5f, 9.5f, 0, 40, 30, 49.5f, 39.5f, 0, 15, 15, 24.5f, 19.5f));
+  ASSERT_EQ(faces.size(), 2u) << "the last one covers another of its class";
+  EXPECT_THAT(Edges(faces[0]), Pointwise(FloatNear(1e-4f), {80, 55, 100, 64}));  // limited to the image
+  EXPECT_EQ(faces[0].score, 0.8f);
   EXPECT_EQ(faces[0].label, 2);
   EXPECT_EQ(faces[0].orientation, 1);
+  EXPECT_THAT(Edges(faces[1]), ElementsAre(10, 12, 19, 19));
+  EXPECT_EQ(faces[1].score, 0.6f);
   EXPECT_EQ(faces[1].label, 1) << "the first of equal classes";
+  stages.params.det_nms = 1;
+  faces = stages.RefineProposals(proposals, 0.5f);
+  ASSERT_EQ(faces.size(), 3u);
+  EXPECT_THAT(Edges(faces[2]), ElementsAre(0, 0, 100, 80));
 
-  stages.params.det_thres = 0.7f;
-  EXPECT_EQ(stages.RefineProposals(proposals, 0.5f).size(), 1u);
-  stages.equalize_mode = 2;
-  EXPECT_EQ(stages.RefineProposals(proposals, 0.5f).size(), 2u);
+  // A dark image has a threshold of its own, and so has a darker one.
+  stages.params.det_thres = 0.6f;
+  for (const auto& [mode, count] : {std::pair{0u, 2u}, {1u, 1u}, {2u, 3u}}) {
+    stages.equalize_mode = mode;
+    EXPECT_EQ(stages.RefineProposals(proposals, 0.5f).size(), count) << mode;
+  }
 
   // The other road: proposals in the network input.
-  stages.params.det_thres = 0.6f;
-  std::vector<DetectionRecord> in_input{Record(5, 5, 9, 9), Record(40, 30, 49, 39)};
+  std::vector<DetectionRecord> in_input{Record(5, 6, 9, 9), Record(40, 30, 49, 39), Record(1, 1, 9, 9)};
   faces = stages.RunSecondStage(in_input, 0.5f);
-  ASSERT_EQ(faces.size(), 2u);
-  EXPECT_THAT(stages.regions, ElementsAre(0, 5, 5, 9, 9, 0, 40, 30, 49, 39));
-  EXPECT_THAT(Edges(faces[1]), ElementsAre(10, 10, 18, 18));
+  ASSERT_EQ(faces.size(), 2u) << "dark images have no threshold of their own here";
+  EXPECT_THAT(stages.regions, ElementsAre(0, 5, 6, 9, 9, 0, 40, 30, 49, 39, 0, 1, 1, 9, 9));
+  EXPECT_THAT(Edges(faces[0]), Pointwise(FloatNear(1e-4f), {80, 55, 100, 63}));
+  EXPECT_THAT(Edges(faces[1]), ElementsAre(10, 12, 18, 18));
   in_input.clear();
   EXPECT_TRUE(stages.RunSecondStage(in_input, 1).empty());
 }
@@ -94,23 +110,40 @@ TEST(SecondStage, RewritesProposalsThatItDoesNotKeep) {
 }
 
 TEST(SecondStage, EveryClassWithKeypoints) {
-  // One proposal, classes 0 and 1, then the background. Keypoints of class c start at value 8 + 4 c.
-  std::vector<float> deltas(16);
-  deltas[12] = 0.5f;  // class 1: x of the first keypoint
-  deltas[15] = 9;     // y of the second one, far below
-  Stages stages(deltas, {0.6f, 0.7f, 1}, 1);
+  // Classes 0 and 1, then the background. Each has four deltas, and from value 8 on each has two keypoints.
+  constexpr int kRow = 16;
+  std::vector<float> deltas(3 * kRow);
+  deltas[0] = 1;  // class 0 lies half a width to the right
+  const float keypoints[] = {1, 1, 0.2f, 9};
+  std::copy_n(keypoints, 4, &deltas[12]);
+  deltas[kRow + 12] = -1;
+  Stages stages(deltas, {0.6f, 0.7f, 1, 0.1f, 0.65f, 1, 0.1f, 0.55f, 1}, 3);
   stages.params.velquorn2 = stages.params.with_keypoint = true;
   stages.params.kp_nums = 2;
-  std::vector<DetectionRecord> faces = stages.RefineProposals({Record(5, 5, 14, 14)}, 0.5f);
-  ASSERT_EQ(faces.size(), 2u);
-  EXPECT_THAT(Edges(faces[0]), ElementsAre(10, 10, 28, 28));
+  const std::vector<DetectionRecord> proposals{Record(5, 5, 14, 24), Record(30, 20, 39, 24), Record(5, 5, 14, 9)};
+  std::vector<DetectionRecord> faces = stages.RefineProposals(proposals, 0.5f);
+  EXPECT_THAT(stages.regions, ElementsAre(0, 5, 5, 14, 24, 0, 30, 20, 39, 24, 0, 5, 5, 14, 9));
+  const struct {
+    std::vector<float> edges, keypoints;
+    float score;
+    int label;
+  } expected[] = {{{10, 10, 28, 48}, {29, 39, 27, 80}, 0.7f, 2},
+                  {{60, 40, 78, 48}, {59, 44, 69, 44}, 0.65f, 2},
+                  {{20, 10, 38, 48}, {19, 29, 19, 29}, 0.6f, 1},
+                  {{10, 10, 28, 18}, {19, 14, 19, 14}, 0.55f, 2}};  // a small part of the first
+  ASSERT_EQ(faces.size(), 4u);
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(Edges(faces[i]), expected[i].edges);
+    EXPECT_EQ(faces[i].keypoints, expected[i].keypoints);
+    EXPECT_EQ(faces[i].score, expected[i].score);
+    EXPECT_EQ(faces[i].label, expected[i].label);
+    EXPECT_EQ(faces[i].orientation, expected[i].label + 1);
+  }
+  stages.params.det_external_nms = 0.27f;  // the classes suppress each other
+  faces = stages.RefineProposals(proposals, 0.5f);
+  ASSERT_EQ(faces.size(), 3u);
   EXPECT_EQ(faces[0].label, 2);
-  EXPECT_EQ(faces[0].orientation, 3);
-  EXPECT_THAT(faces[0].keypoints, ElementsAre(29, 19, 19, 80));
-  stages.params.det_external_nms = 0.5f;
-  faces = stages.RefineProposals({Record(5, 5, 14, 14)}, 0.5f);
-  ASSERT_EQ(faces.size(), 1u);
-  EXPECT_EQ(faces[0].label, 2);
+  EXPECT_EQ(faces[2].score, 0.55f);
 }
 
 TEST(SecondStage, BrokenNetworks) {
@@ -138,44 +171,86 @@ TEST(BoxRefinement, CropsScoresAndMoves) {
   stage2.score_threshold = 0.5f;
   stage2.nms_threshold = 0.6f;
   stage2.overlap_threshold = 0.5f;
-  stage2.net = stages.Answering({Blob({3, 8, 1, 1}, {0, 0, 0, 0, 0.5f, 0, 0, 0,  //
-                                                     0, 0, 0, 0, 0,    0, 0, 0,  //
-                                                     0, 0, 0, 0, 0,    0, 0, 0}),
-                                 Blob({3, 2, 1, 1}, {0, 0.7f, 0, 0.9f, 0, 0.5f})});
+  // Background and face of each box. The first face moves half a width to the right, the second one half a height up.
+  std::vector<float> deltas(6 * 8);
+  deltas[4] = 0.5f;
+  deltas[8 + 5] = -0.5f;
+  stage2.net = stages.Answering(
+      {Blob({6, 8, 1, 1}, deltas), Blob({6, 2, 1, 1}, {0, 0.7f, 0, 0.9f, 0, 0.5f, 0, 0.55f, 0, 0.8f, 0, 0.65f})});
   std::vector<uint8_t> pixels(100 * 80 * 3);  // blue is the column, green one more, red the row
   for (size_t i = 0; i < pixels.size(); ++i)
     pixels[i] = static_cast<uint8_t>(i % 3 == 2 ? i / 300 : i / 3 % 100 + i % 3);
   const TestImage image(CV_PIX_FMT_BGR888, 100, 80, pixels);
-  const std::vector<DetectionRecord> faces =
-      stages.RcnnDetect({Record(2.9f, 10, 50, 58), Record(52, 31, 100, 79), Record(1, 1, 49, 49), Record(7, 7, 7, 30),
-                         Record(60, 40, 101, 79)},
-                        image);
-  EXPECT_THAT(stages.seen[0].shape, ElementsAre(3, 3, 48, 48));  // the empty box and the one outside are left out
-  EXPECT_EQ(stages.regions[0], 2 - 1);
-  EXPECT_EQ(stages.regions[48 * 48 + 5], 2 + 5 + 1 - 2);
-  EXPECT_EQ(stages.regions[2 * 48 * 48 + 7 * 48], 10 + 7 - 3);
-  ASSERT_EQ(faces.size(), 2u);
+  const std::vector<DetectionRecord> proposals{Record(2.9f, 10, 50, 58), Record(52, 31, 100, 79), Record(7, 7, 7, 30),
+                                               Record(60, 40, 101, 79),  Record(1, 1, 49, 49),    Record(1, 1, 49, 49),
+                                               Record(52, 7, 100, 55),   Record(1, 9, 21, 29)};
+  const std::vector<DetectionRecord> faces = stages.RcnnDetect(proposals, image);
+  EXPECT_THAT(stages.seen[0].shape, ElementsAre(6, 3, 48, 48));  // the empty box and the one outside are left out
+  const auto seen = [&](int face, int channel, int x, int y) {
+    return stages.regions[((face * 3 + channel) * 48 + y) * 48 + x];
+  };
+  EXPECT_EQ(seen(0, 0, 0, 0), 2 - 1);
+  EXPECT_EQ(seen(0, 1, 5, 0), 2 + 5 + 1 - 2);
+  EXPECT_EQ(seen(0, 2, 0, 7), 10 + 7 - 3);
+  EXPECT_EQ(seen(1, 0, 5, 0), 52 + 5 - 1);
+  EXPECT_EQ(seen(1, 2, 0, 7), 31 + 7 - 3);
+  // Of the others two have too low a score, and one lies where the second face came to lie.
+  ASSERT_EQ(faces.size(), 3u);
   EXPECT_EQ(faces[0].score, 0.9f);
-  EXPECT_THAT(Edges(faces[1]),
-              ElementsAre(testing::FloatEq(2.9f + 47.1f / 2), 10, testing::FloatEq(50 + 47.1f / 2), 58));
+  EXPECT_THAT(Edges(faces[0]), ElementsAre(52, 7, 100, 55));
+  EXPECT_EQ(faces[1].score, 0.7f);
+  EXPECT_THAT(Edges(faces[1]), Pointwise(FloatNear(1e-4f), {26.45f, 10.f, 73.55f, 58.f}));
+  EXPECT_EQ(faces[2].score, 0.65f);
+
+  const TestImage gray(CV_PIX_FMT_GRAY8, 100, 80, Bytes(100 * 80, 60));  // the same in all three channels
+  stages.RcnnDetect(proposals, gray);
+  EXPECT_EQ(seen(5, 0, 9, 9), 60 - 1);
+  EXPECT_EQ(seen(5, 2, 9, 9), 60 - 3);
   EXPECT_TRUE(stages.RcnnDetect({}, image).empty());
 }
 
 TEST(Filter, DoubtfulFacesAreLookedAtAgain) {
   Stages stages({0}, {0}, 1);
-  stages.params.filter_lower_thres = 0.5f;
-  stages.params.det_thres_high = 0.75f;
-  stages.params.filter_thres = 0.6f;
+  VostrelParameters& params = stages.params;
+  params.filter_lower_thres = 0.5f;
+  params.det_thres_high = 0.75f;
+  params.filter_thres = 0.6f;
+  params.filter_thres_low = 0.55f;
+  params.filter_thres_low2 = 0.65f;
   stages.filter_net = stages.Answering({Blob({2, 2, 1, 1}, {0, 0.5f, 0, 0.25f})});
-  const TestImage image(CV_PIX_FMT_GRAY8, 100, 80, Bytes(100 * 80, 200));
-  // The second box grows to 48 x 48; the empty one has no place in the batch.
-  const std::vector<DetectionRecord> faces =
-      stages.Filter({Record(0, 0, 9, 9, 0.8f), Record(20, 20, 52, 52, 0.75f), Record(-20, 0, -9, 9, 0.7f),
-                     Record(20, 20, 52, 52, 0.6f), Record(0, 0, 9, 9, 0.5f), Record(0, 0, 9, 9, NAN)},
-                    image);
-  EXPECT_THAT(stages.seen[0].shape, ElementsAre(2, 1, 48, 48));
-  EXPECT_EQ(stages.regions[0], 72);
-  ASSERT_EQ(faces.size(), 2u);
-  EXPECT_EQ(faces[0].score, 0.8f);
-  EXPECT_EQ(faces[1].score, 0.625f);
+  Bytes gray(100 * 80), colour;  // the level is the column and the row
+  for (int i = 0; i < 100 * 80; ++i) {
+    gray[i] = static_cast<uint8_t>(i % 100 + i / 100);
+    colour.insert(colour.end(), 3, gray[i]);
+  }
+  // The second box grows to 48 x 48, the fourth one to 48 x 24; the empty one has no place in the batch.
+  const std::vector<DetectionRecord> records{Record(0, 0, 9, 9, 0.8f),    Record(20, 22, 52, 54, 0.75f),
+                                             Record(-20, 0, -9, 9, 0.7f), Record(40, 30, 72, 46, 0.6f),
+                                             Record(0, 0, 9, 9, 0.5f),    Record(0, 0, 9, 9, NAN)};
+  for (const TestImage& image :
+       {TestImage(CV_PIX_FMT_GRAY8, 100, 80, gray), TestImage(CV_PIX_FMT_BGR888, 100, 80, colour)}) {
+    const std::vector<DetectionRecord> faces = stages.Filter(records, image);
+    EXPECT_THAT(stages.seen[0].shape, ElementsAre(2, 1, 48, 48));
+    const auto seen = [&](int face, int x, int y) { return stages.regions[(face * 48 + y) * 48 + x] + 128; };
+    EXPECT_EQ(seen(0, 0, 0), 12 + 14);
+    EXPECT_EQ(seen(0, 5, 47), 17 + 61);
+    EXPECT_EQ(seen(1, 0, 0), 32 + 26);
+    EXPECT_EQ(seen(1, 5, 47), 37 + 49);
+    ASSERT_EQ(faces.size(), 2u);
+    EXPECT_EQ(faces[0].score, 0.8f);
+    EXPECT_EQ(faces[1].score, 0.625f);
+    EXPECT_THAT(Edges(faces[1]), ElementsAre(20, 22, 52, 54));
+  }
+
+  const TestImage image(CV_PIX_FMT_GRAY8, 100, 80, gray);
+  for (const auto& [mode, count] : {std::pair{1u, 3u}, {2u, 1u}}) {
+    stages.equalize_mode = mode;
+    EXPECT_EQ(stages.Filter(records, image).size(), count) << mode;
+  }
+  // The last dark box tells how dark the image is.
+  params.equalize_hist = true;
+  params.equalize_hist_global = false;
+  params.equalize_threshold = 100;
+  EXPECT_EQ(stages.Filter(records, image).size(), 3u);
+  EXPECT_EQ(*std::max_element(stages.regions.begin(), stages.regions.end()), 127);
 }

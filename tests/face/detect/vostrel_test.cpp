@@ -68,6 +68,12 @@ struct Picture : TestImage {
   }
 };
 
+std::vector<float> Fields(const cv_detection_result_t& face) {
+  const auto f = [](int value) { return static_cast<float>(value); };
+  return {f(face.rect.left), f(face.rect.top),    f(face.rect.right), f(face.rect.bottom), face.score,
+          f(face.label),     f(face.orientation), face.aux_value,     f(face.aux_index)};
+}
+
 std::vector<std::vector<int>> Rects(Detector& detector, const cv_image_t& image) {
   cv_detection_result_t* faces = nullptr;
   int count = -1;
@@ -95,6 +101,13 @@ TEST(DetectorVostrel, FindsWhatTheNetworkSees) {
   detector->params.inputimage_format = CV_PIX_FMT_GRAY8;  // converted
   EXPECT_EQ(Rects(*detector, picture).size(), 1u);
 
+  // 4:2:0 pictures have even sides: this one is drawn as 76 x 50.
+  picture.Fill(20, 20, 40, 40, 255);
+  detector->params.inputimage_format = CV_PIX_FMT_NV21;
+  detector->params.resize_type = "fix_range";
+  detector->params.scale = {{51, 77}};
+  EXPECT_THAT(Rects(*detector, picture), ElementsAre(ElementsAre(21, 21, 40, 40)));
+
   picture.Fill(0, 0, 96, 64, 0);
   const cv_image_t image = picture;
   auto* faces = reinterpret_cast<cv_detection_result_t*>(1);
@@ -102,6 +115,109 @@ TEST(DetectorVostrel, FindsWhatTheNetworkSees) {
   detector->Detect(&image, &faces, &count);
   EXPECT_EQ(faces, nullptr);
   EXPECT_EQ(count, 0);
+}
+
+// Every stage moves both faces and scores them anew. The network sees the picture smaller: one of its pixels is two
+// across and three down.
+TEST(DetectorVostrel, EveryStageHasItsSay) {
+  const auto detector = MeanDetector();
+  VostrelParameters& params = detector->params;
+  params.resize_type = "fix_size";
+  params.scale = {{41, 81}};
+  params.rpn_output_name = {{"score", "box", "mood"}, {"none", "nowhere", "no mood"}};
+  params.stride_x = {20, 1};
+  params.stride_y = {10, 1};
+  params.anchors[0] = {{1, 1, 10.5f, 14}};
+  auto proposals = std::make_unique<FakeNet>([](FakeNet&, const FakeNet::Blobs&) { return FakeNet::Blobs{}; });
+  std::vector<float> scores(12), moods(24);  // the faces lie in the first and in the last cell
+  scores[0] = 0.9f;
+  scores[11] = 0.85f;
+  moods[12] = 0.4f;
+  moods[11] = 0.6f;
+  proposals->named = {{"score", Blob({1, 1, 3, 4}, scores)}, {"box", Blob({1, 4, 3, 4})},
+                      {"mood", Blob({1, 2, 3, 4}, moods)},   {"none", Blob({1, 1, 1, 1})},
+                      {"nowhere", Blob({1, 4, 1, 1})},       {"no mood", Blob({1, 2, 1, 1})}};
+  detector->rpn_net = std::move(proposals);  // 1 1 20 40 and 121 61 140 100
+
+  std::vector<FakeNet::Blobs> seen;  // by each later stage
+  const auto answering = [&seen](const std::vector<float>& deltas, const std::vector<float>& scores) {
+    const int columns = static_cast<int>(deltas.size()) / 2, classes = static_cast<int>(scores.size()) / 2;
+    return [=, &seen](FakeNet&, const FakeNet::Blobs& inputs) {
+      seen.push_back(inputs);
+      return FakeNet::Blobs{Blob({2, columns, 1, 1}, deltas), Blob({2, classes, 1, 1}, scores)};
+    };
+  };
+  params.rpn_only = false;
+  params.det_thres = 0.5f;
+  params.det_nms = 0.5f;
+  params.det_external_nms = -1;
+  params.detection_stds = {1, 1, 1, 1};
+  detector->det_net = std::make_unique<FakeNet>(answering({0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 0,      0, 0,  //
+                                                           0, 0, 0, 0, 0,    0, 0, 0, 0, -0.25f, 0, 0},
+                                                          {0, 0.8f, 0, 0, 0, 0.75f}));  // 11 1 30 40, 121 51 140 90
+  detector->stage2 = std::make_unique<VostrelStage2Parameters>();
+  detector->stage2->box_stds.fill(1);
+  detector->stage2->net = std::make_unique<FakeNet>(answering({0, 0, 0, 0, 0, 1, 0, 0,  //
+                                                               0, 0, 0, 0, -1, 0, 0, 0},
+                                                              {0, 0.7f, 0, 0.65f}));
+  params.filter = true;
+  params.filter_lower_thres = 0.5f;
+  params.det_thres_high = 1;
+  detector->filter_net = std::make_unique<FakeNet>(answering({0, 0.25f, 0, 0.875f}, {0, 0}));
+
+  const Picture picture(CV_PIX_FMT_BGR888, 161, 121);
+  cv_detection_result_t* faces = nullptr;
+  int count = 0;
+  detector->Detect(&picture, &faces, &count);
+  const std::unique_ptr<cv_detection_result_t[]> owner(faces);
+  ASSERT_EQ(count, 2);
+  const float* regions = reinterpret_cast<const float*>(seen.at(0).at(0).data.get());
+  EXPECT_FLOAT_EQ(regions[8], 140 * 41 / 121.f) << "the right edge of the second face in the input";
+  EXPECT_THAT(Fields(faces[0]), ElementsAre(11, 40, 30, 79, 0.625f, 1, 0, 0.4f, 1));
+  EXPECT_THAT(Fields(faces[1]), ElementsAre(102, 51, 121, 90, 0.9375f, 2, 1, 0.6f, 0));
+}
+
+TEST(DetectorVostrel, SettingsChooseTheDecoder) {
+  const struct {
+    const char* what;
+    void (*choose)(VostrelParameters&);
+    std::vector<float> edges_and_score;
+  } cases[] = {
+      {"one level", [](VostrelParameters& params) { params.rpn_output_num = 1; }, {1, 1, 31, 32, 0.9f}},
+      {"classes", [](VostrelParameters& params) { params.all_in_one = true; }, {1, 1, 31, 32, 0.8f}},
+      {"background and face", [](VostrelParameters&) {}, {1, 1, 31, 32, 0.7f}},
+      {"a second stage for every class",
+       [](VostrelParameters& params) {
+         params.velquorn2 = true;
+         params.rpn_only = false;
+       },
+       {2, 2, 32, 32, 0.55f}},
+      {"proposals that stay in the input",
+       [](VostrelParameters& params) { params.pod_name = "faster_rcnn"; },
+       {2, 2, 32, 32, 0.6f}},
+  };
+  for (const auto& [what, choose, edges_and_score] : cases) {
+    const auto detector = MeanDetector();
+    auto net = std::make_unique<FakeNet>([](FakeNet&, const FakeNet::Blobs&) {
+      return FakeNet::Blobs{Blob({1, 4, 1, 1}), Blob({1, 2, 1, 1}, {0, 0.9f})};
+    });
+    net->named = {{"score", Blob({1, 2, 1, 1}, {0.8f, 0.7f})},
+                  {"box", Blob({1, 4, 1, 1})},
+                  {"none", Blob({1, 2, 1, 1})},
+                  {"nowhere", Blob({1, 4, 1, 1})}};
+    detector->rpn_net = std::move(net);
+    detector->det_net = std::make_unique<FakeNet>([](FakeNet&, const FakeNet::Blobs&) {
+      return FakeNet::Blobs{Blob({1, 8, 1, 1}), Blob({1, 2, 1, 1}, {0.55f, 0.6f})};
+    });
+    detector->params.resize_type = "fix_range";
+    detector->params.scale = {{16, 32}};  // half as large
+    detector->params.all_in_one = false;
+    choose(detector->params);
+    const std::vector<DetectionRecord> faces = detector->FindFaces(Picture(CV_PIX_FMT_BGR888, 64, 32));
+    ASSERT_EQ(faces.size(), 1u) << what;
+    const cv_rect_t rect = ToRect(faces[0]);
+    EXPECT_THAT(edges_and_score, ElementsAre(rect.left, rect.top, rect.right, rect.bottom, faces[0].score)) << what;
+  }
 }
 
 TEST(DetectorVostrel, ScalesAreTriedInTurn) {
@@ -134,6 +250,7 @@ TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
   params.inputimage_format = CV_PIX_FMT_GRAY8;
   params.equalize_threshold = 40;
   params.equalize_threshold2 = 20;
+  params.scale = {{64, 96}};
   const auto faces = [&](int brightness) {
     Picture picture(CV_PIX_FMT_GRAY8, 96, 64);
     picture.Fill(0, 48, 96, 64, static_cast<uint8_t>(4 * brightness));  // all light is in the last quarter
@@ -143,6 +260,7 @@ TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
     return count;
   };
   for (const auto& [histogram, whole_image] : {std::pair{true, true}, {true, false}, {false, true}}) {
+    params.resize_type = whole_image ? "fix_size" : "none";
     params.equalize_hist = histogram;
     params.equalize_hist_global = whole_image;
     params.clahe = !histogram;
@@ -217,19 +335,16 @@ TEST(DetectorVostrel, ResultRecords) {
   cv_detection_result_t* plain;
   kvsdk::DetectionResult* full;
   int count;
-  HandOut({record}, &plain, &count);
+  HandOut({DetectionRecord(), record}, &plain, &count);
   const std::unique_ptr<cv_detection_result_t[]> plain_owner(plain);
-  EXPECT_EQ(count, 1);
-  EXPECT_EQ(plain->rect.left, 10);
-  EXPECT_EQ(plain->rect.top, 0);
-  EXPECT_EQ(plain->rect.right, INT32_MAX);
-  EXPECT_EQ(plain->rect.bottom, 0);
-  EXPECT_EQ(plain->orientation, 5);
-  EXPECT_EQ(plain->aux_value, 0.25f);
-  EXPECT_EQ(plain->just_fitted, 0);
-  HandOut({record}, &full, &count);
+  ASSERT_EQ(count, 2);
+  EXPECT_THAT(Fields(plain[1]), ElementsAre(10, 0, static_cast<float>(INT32_MAX), 0, 0.5f, 3, 5, 0.25f, 4));
+  EXPECT_EQ(plain[1].just_fitted, 0);
+  HandOut({DetectionRecord(), record}, &full, &count);
   const std::unique_ptr<kvsdk::DetectionResult[]> full_owner(full);
-  EXPECT_EQ(full->point_count, 2);
-  EXPECT_EQ(full->points[1].y, 4);
-  EXPECT_EQ(full->points[1].z, -1);
+  EXPECT_EQ(full[1].aux_index, 4);
+  ASSERT_EQ(full[1].point_count, 2);
+  EXPECT_EQ(full[1].points[1].x, 3);
+  EXPECT_EQ(full[1].points[1].y, 4);
+  EXPECT_EQ(full[1].points[1].z, -1);
 }
