@@ -17,11 +17,25 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int kFakeEngine = 77;
-
 // The networks of all packages here: three boxes in a grid of 4 x 1 cells, the same score in both halves.
 FakeNet::Blobs ThreeFaces(FakeNet&, const FakeNet::Blobs&) {
   return {Blob({1, 4, 1, 4}), Blob({1, 2, 1, 4}, {0.9f, 0, 0.8f, 0.7f, 0.9f, 0, 0.8f, 0.7f})};
+}
+
+protector::Bytes DetectorPackage(const std::string& parameters, const std::vector<std::string>& networks = {"rpn"},
+                                 const char* name = "M_Test_Vostrel", bool refinement = true) {
+  kv_model::ModelMeta meta;
+  meta.set_name(name);
+  AddEntry(&meta, "parameters", kv_model::CUSTOM, {"parameters.json"});
+  AddEntry(&meta, "stage2_parameters", kv_model::CUSTOM, {"stage2.json"});
+  if (refinement) AddEntry(&meta, "stage2_mean_std", kv_model::CUSTOM, {"mean_std"});
+  for (const std::string& network : networks) AddEntry(&meta, network.c_str(), kv_model::CAFFE, {"network"});
+  protector::ModelKindRegistry::Instance().Register(KV_COMPILED_GRAPH, [] { return new FakeNet(ThreeFaces); });
+  return protector::WriteTar({{"meta.conf", ToBytes(meta)},
+                              {"parameters.json", ToBytes(parameters)},
+                              {"stage2.json", ToBytes(R"({"score_threshold":[0,0,0],"nms_threshold":0.7})")},
+                              {"mean_std", protector::Bytes(64)},
+                              {"network/model.vncr", {}}});
 }
 
 struct Detector {
@@ -29,20 +43,11 @@ struct Detector {
   FaceDetector* handle = nullptr;
   int code;
 
+  Detector(int (*create)(protector::ModelLoader*, FaceDetector**), const protector::Bytes& package)
+      : loader(Open(package)), code(create(loader.get(), &handle)) {}
   Detector(int (*create)(protector::ModelLoader*, FaceDetector**), const std::string& parameters,
-           std::vector<const char*> networks = {"rpn"}, const char* name = "M_Test_Vostrel") {
-    kv_model::ModelMeta meta;
-    meta.set_name(name);
-    AddEntry(&meta, "parameters", kv_model::CUSTOM, {"parameters.json"});
-    AddEntry(&meta, "stage2_parameters", kv_model::CUSTOM, {"stage2.json"});
-    for (const char* network : networks) AddEntry(&meta, network, kv_model::CAFFE, {});
-    loader = Open(protector::WriteTar({{"meta.conf", ToBytes(meta)},
-                                       {"parameters.json", ToBytes(parameters)},
-                                       {"stage2.json", ToBytes(R"({"score_threshold":[0,0,0]})")}}));
-    protector::ModelKindRegistry::Instance().Register(kFakeEngine, [] { return new FakeNet(ThreeFaces); });
-    cv_common_set_model_config(loader.get(), "", {kFakeEngine, nullptr});
-    code = create(loader.get(), &handle);
-  }
+           const std::vector<std::string>& networks = {"rpn"})
+      : Detector(create, DetectorPackage(parameters, networks)) {}
   ~Detector() { cv_common_detection_vostrel_destroy(handle); }
 
   float Threshold() const {
@@ -69,7 +74,7 @@ int CreatePair(protector::ModelLoader* loader, FaceDetector** handle) {
 TEST(DetectorPackages, StagesThatMustBeThere) {
   const struct {
     std::string parameters;
-    std::vector<const char*> networks;
+    std::vector<std::string> networks;
     int code;
     float threshold;
   } cases[] = {
@@ -79,7 +84,7 @@ TEST(DetectorPackages, StagesThatMustBeThere) {
       {With(R"(,"det":{"det_mod":"det"})"), {"rpn"}, -8, -1},
       {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn", "filter"}, 0, 0.6f},
       {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn"}, -8, -1},
-      {With(""), {"rpn", "face_deploy_x48_bbox"}, -8, -1},  // "stage2_mean_std" is missing
+      {With(""), {"rpn", "face_deploy_x48_bbox"}, 0, 0.7f},
       {"{", {"rpn"}, -8, -1},
   };
   for (const auto& row : cases) {
@@ -88,6 +93,9 @@ TEST(DetectorPackages, StagesThatMustBeThere) {
     EXPECT_EQ(detector.handle != nullptr, row.code == 0);
     EXPECT_EQ(detector.Threshold(), row.threshold) << row.parameters;
   }
+  const Detector incomplete(cv_common_detection_vostrel_create,
+                            DetectorPackage(With(""), {"rpn", "face_deploy_x48_bbox"}, "M_Test_Vostrel", false));
+  EXPECT_EQ(incomplete.code, CV_E_MODEL_FAILED);
   const Detector twice(cv_common_detection_vostrel_create, With(""));
   EXPECT_FALSE(twice.handle->Init(*twice.loader));
   EXPECT_EQ(twice.Threshold(), 0.3f);
@@ -120,8 +128,17 @@ TEST(DetectorPackages, DetectAndSettings) {
   EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), -1);
   EXPECT_EQ(cv_common_detection_vostrel_create(nullptr, &detector.handle), -1);
   EXPECT_EQ(cv_common_detection_vostrel_create_with_mode(detector.loader.get(), 2, &detector.handle), -1);
-  FaceDetector* none = nullptr;
-  EXPECT_EQ(cv_common_detection_vostrel_create_from_file("/nowhere", &none), -8);
+}
+
+TEST(DetectorPackages, FromAFile) {
+  FaceDetector* detector = nullptr;
+  EXPECT_EQ(cv_common_detection_vostrel_create_from_file("/nowhere", &detector), CV_E_MODEL_FAILED);
+  const PackageOnDisk file(DetectorPackage(With("")));
+  ASSERT_EQ(cv_common_detection_vostrel_create_from_file(file.path.c_str(), &detector), CV_OK);
+  float threshold = 0;
+  EXPECT_EQ(get_detector_threshold(detector, &threshold), CV_OK);
+  EXPECT_EQ(threshold, 0.3f);
+  cv_common_detection_vostrel_destroy(detector);
 }
 
 TEST(DetectorPackages, TwoDetectors) {
@@ -154,7 +171,7 @@ TEST(DetectorPackages, Family) {
       {"M_Other", "{}", -8, 0},
   };
   for (const auto& row : cases) {
-    const Detector package(cv_common_detection_vostrel_create, row.parameters, {}, row.name);
+    const Detector package(cv_common_detection_vostrel_create, DetectorPackage(row.parameters, {}, row.name));
     int family = -1;
     EXPECT_EQ(cv_common_detection_get_model_family(package.loader.get(), &family), row.code) << row.name;
     EXPECT_EQ(family, row.family) << row.name << row.parameters;
@@ -173,8 +190,9 @@ TEST(ClassPair, TurnsTheObject) {
   adapter.params.rpn_output_name = {{"score", "box"}, {"score", "box"}};
   adapter.params.rpn_output_num = 2;
   adapter.params.stride_x = adapter.params.stride_y = {0, 0};
-  const auto detect = [&](const std::vector<std::pair<cv_rect_t, int>>& objects) {
-    // One anchor for each object, the class with the highest score its own.
+  using Found = std::vector<int>;  // left edge, label and orientation of the only result
+  const auto detect = [&](const std::vector<std::pair<cv_rect_t, int>>& objects) -> Found {
+    // One anchor for each object, the class with the highest score its own. The first object has the best score.
     const int count = static_cast<int>(objects.size());
     std::vector<std::vector<float>> anchors;
     std::vector<float> scores(3 * count);
@@ -192,15 +210,21 @@ TEST(ClassPair, TurnsTheObject) {
     int found = 0;
     detector.handle->Detect(&image, &results, &found);
     const std::unique_ptr<cv_detection_result_t[]> owner(results);
-    return found == 1 ? std::pair{results->label, results->orientation} : std::pair{-found, 0};
+    EXPECT_LE(found, 1);
+    return found ? Found{results->rect.left, results->label, results->orientation} : Found{};
   };
-  const cv_rect_t car{1, 1, 101, 61};
-  EXPECT_EQ(detect({{car, 1}, {{11, 6, 31, 21}, 2}}), (std::pair{2, 1}));
-  EXPECT_EQ(detect({{car, 1}, {{71, 6, 91, 21}, 2}}), (std::pair{4, 3}));
-  EXPECT_EQ(detect({{car, 1}, {{41, 3, 61, 13}, 2}}), (std::pair{1, 0}));
-  EXPECT_EQ(detect({{car, 1}, {{41, 45, 61, 55}, 2}}), (std::pair{3, 2}));
-  EXPECT_EQ(detect({{car, 1}}).first, 1);
-  EXPECT_EQ(detect({{car, 2}}).first, 0);
+  const std::pair car{cv_rect_t{2, 1, 102, 61}, 1}, plate{cv_rect_t{12, 6, 32, 21}, 2};
+  EXPECT_EQ(detect({car, plate}), (Found{2, 2, 1}));
+  EXPECT_EQ(detect({car, {{72, 6, 92, 21}, 2}}), (Found{2, 4, 3}));
+  EXPECT_EQ(detect({car, {{42, 3, 62, 13}, 2}}), (Found{2, 1, 0}));
+  EXPECT_EQ(detect({car, {{42, 45, 62, 55}, 2}}), (Found{2, 3, 2}));
+  EXPECT_EQ(detect({car}), (Found{2, 1, 1}));
+  EXPECT_EQ(detect({{car.first, 2}}), Found{});
+  // The best of each class count.
+  const std::pair another_car{cv_rect_t{112, 31, 192, 91}, 1}, another_plate{cv_rect_t{152, 80, 172, 90}, 2};
+  EXPECT_EQ(detect({car, plate, another_car, another_plate}), (Found{2, 2, 1}));
+  adapter.pair.detect_label = 2;
+  EXPECT_EQ(detect({car, plate, another_car, another_plate}), (Found{12, 2, 1}));
 
   EXPECT_EQ(
       Detector(CreatePair, With(R"(,"extend_process_param":{"orient":{"classtypes":[],"detect_label":"car"}})")).code,
@@ -245,9 +269,43 @@ TEST(DetectorPro, RunsOnMatrices) {
   EXPECT_THROW(pro.Detect(&picture, &faces, &count), kvsdk::core::CV_Common_Exception);
 }
 
+// The picture is drawn half as large. The package's scale factor does not apply.
+TEST(DetectorPro, EveryImageIsPrepared) {
+  Detector detector(cv_common_detection_vostrel_pro_create,
+                    With(R"(,"resize_type":"fix_size","scale":[[8,32]],"image_scale_factor":0.5,"all_in_one":true,
+                            "rpn_output_name":[["score","box"]],"stride":[16,8],"anchors":[[1,1,16,8]])"));
+  ASSERT_EQ(detector.code, CV_OK);
+  std::vector<float> seen;
+  auto net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) {
+    const auto* values = reinterpret_cast<const float*>(inputs[0].data.get());
+    seen.assign(values, values + inputs[0].count);
+    return FakeNet::Blobs{};
+  });
+  net->named = {{"score", Blob({1, 1, 1, 2}, {0.7f, 0.9f})}, {"box", Blob({1, 4, 1, 2})}};
+  dynamic_cast<DetectorVostrelProTemp&>(*detector.handle).rpn_net = std::move(net);
+  const struct {
+    cv_pixel_format format;
+    int channels;
+    uint8_t level;
+  } images[] = {
+      {CV_PIX_FMT_BGR888, 3, 50}, {CV_PIX_FMT_BGR888, 3, 70}, {CV_PIX_FMT_GRAY8, 1, 80}, {CV_PIX_FMT_GRAY8, 1, 90}};
+  for (const auto& [format, channels, level] : images) {
+    const TestImage image(format, 64, 16, Bytes(64 * 16 * channels, level));
+    cv_detection_result_t* faces = nullptr;
+    int count = 0;
+    EXPECT_EQ(cv_common_detection_vostrel_pro_detect(detector.handle, &image, &faces, &count), CV_OK);
+    const std::unique_ptr<cv_detection_result_t[]> owner(faces);
+    EXPECT_EQ(seen, std::vector<float>(3 * 8 * 32, level));
+    ASSERT_EQ(count, 2);
+    EXPECT_EQ(faces[0].rect.left, 33);
+    EXPECT_EQ(faces[1].rect.right, 31);
+    EXPECT_EQ(faces[1].rect.bottom, 16);
+  }
+}
+
 TEST(DetectorPro, DumpsMatrices) {
   Bytes pixels{1, 2, 9, 3, 4, 9};
-  const std::string path = testing::TempDir() + "matrix";
+  const std::string path = testing::TempDir() + "matrix" + std::to_string(getpid());
   DumpMat(sdk_cv::IMat(sdk_cv::DEV_CPU, 1, 2, 2, sdk_cv::PIX_FMT_GRAY8, pixels.data(), {6, 3, 1, 1}), path.c_str());
   std::ifstream in(path, std::ios::binary);
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), "\x01\x02\x03\x04");

@@ -79,16 +79,22 @@ TEST(DetectorInput, NearestPixels) {
 }
 
 TEST(DetectorInput, Channels) {
-  VostrelParameters params = Plain();
+  VostrelParameters params;
+  params.image_mean = {4, 5, 6};
+  params.image_std = {1, 0.5f, 0.25f};
   const TestImage colour(CV_PIX_FMT_BGR888, 2, 1, {10, 20, 30, 40, 50, 60});
-  EXPECT_THAT(Floats(FillBlob(colour, params)), ElementsAre(10, 40, 20, 50, 30, 60));
+  EXPECT_THAT(Floats(FillBlob(colour, params)), ElementsAre(6, 36, 30, 90, 96, 216));
   params.input_tensor_type = 1;
-  EXPECT_THAT(Floats(FillBlob(colour, params)), ElementsAre(10, 20, 30, 40, 50, 60));
+  EXPECT_THAT(Floats(FillBlob(colour, params)), ElementsAre(6, 30, 96, 36, 90, 216));
 
-  const TestImage nv21(CV_PIX_FMT_NV21, 4, 2, {1, 2, 3, 4, 5, 6, 7, 8, 200, 100, 201, 101});
+  const TestImage nv21(CV_PIX_FMT_NV21, 4, 2, {11, 12, 13, 14, 15, 16, 17, 18, 200, 100, 201, 101});
   EXPECT_THAT(Floats(FillBlob(nv21, params)),
-              ElementsAreArray({1,   2,   3,   4,   5,   6,   7,   8,   100, 100, 101, 101,
-                                100, 100, 101, 101, 200, 200, 201, 201, 200, 200, 201, 201}));
+              ElementsAreArray({7,   8,   9,   10,  11,  12,  13,  14,  190, 190, 192, 192,
+                                190, 190, 192, 192, 776, 776, 780, 780, 776, 776, 780, 780}));
+
+  params.is_int8 = true;
+  const protector::ShadowBlob bytes = FillBlob(colour, params);
+  EXPECT_THAT(std::vector<int>(bytes.data.get(), bytes.data.get() + 6), ElementsAre(10, 20, 30, 40, 50, 60));
 
   params = Plain();
   params.size_divisor = 4;

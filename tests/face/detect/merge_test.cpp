@@ -45,6 +45,8 @@ TEST(MergeDetections, RegionsJudgeFaces) {
   const cv_rect_t outside{10, 10, 60, 60}, inside{200, 200, 259, 259}, small{10, 100, 40, 120};
   EXPECT_THAT(Scene().Merge({outside, inside, small}, {kRegion}), ElementsAre(0));
   EXPECT_THAT(Scene().Merge({inside}, {kRegion}), IsEmpty());
+  // A region judges what lies in it to 95 of 100 parts: of these faces 4 and 6 columns of 100 stick out.
+  EXPECT_THAT(Scene().Merge({{96, 200, 195, 299}, {94, 200, 193, 299}}, {kRegion}), ElementsAre(1));
   EXPECT_THAT(Scene().Merge({inside}, {kRegion, {0, 0, 50, 50}}), ElementsAre(0)) << "the last region decides";
 }
 

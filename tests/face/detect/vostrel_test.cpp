@@ -139,11 +139,12 @@ TEST(DetectorVostrel, EveryStageHasItsSay) {
                       {"nowhere", Blob({1, 4, 1, 1})},       {"no mood", Blob({1, 2, 1, 1})}};
   detector->rpn_net = std::move(proposals);  // 1 1 20 40 and 121 61 140 100
 
-  std::vector<FakeNet::Blobs> seen;  // by each later stage
+  std::vector<std::vector<float>> seen;  // by each later stage
   const auto answering = [&seen](const std::vector<float>& deltas, const std::vector<float>& scores) {
     const int columns = static_cast<int>(deltas.size()) / 2, classes = static_cast<int>(scores.size()) / 2;
     return [=, &seen](FakeNet&, const FakeNet::Blobs& inputs) {
-      seen.push_back(inputs);
+      const auto* values = reinterpret_cast<const float*>(inputs.at(0).data.get());
+      seen.emplace_back(values, values + inputs[0].count);
       return FakeNet::Blobs{Blob({2, columns, 1, 1}, deltas), Blob({2, classes, 1, 1}, scores)};
     };
   };
@@ -171,8 +172,7 @@ TEST(DetectorVostrel, EveryStageHasItsSay) {
   detector->Detect(&picture, &faces, &count);
   const std::unique_ptr<cv_detection_result_t[]> owner(faces);
   ASSERT_EQ(count, 2);
-  const float* regions = reinterpret_cast<const float*>(seen.at(0).at(0).data.get());
-  EXPECT_FLOAT_EQ(regions[8], 140 * 41 / 121.f) << "the right edge of the second face in the input";
+  EXPECT_FLOAT_EQ(seen.at(0).at(8), 140 * 41 / 121.f) << "the right edge of the second face in the input";
   EXPECT_THAT(Fields(faces[0]), ElementsAre(11, 40, 30, 79, 0.625f, 1, 0, 0.4f, 1));
   EXPECT_THAT(Fields(faces[1]), ElementsAre(102, 51, 121, 90, 0.9375f, 2, 1, 0.6f, 0));
 }
