@@ -25,6 +25,13 @@ TEST(Boxes, Stage2Deltas) {
   EXPECT_THAT(Edges(moved), Pointwise(FloatNear(1e-4f), {10, 20, 90, 50}));
 }
 
+TEST(Boxes, StayInTheImage) {
+  for (const auto& [box, limited] : {std::pair{Box{-5, -7, 101, 81}, Box{1, 1, 100, 80}},
+                                     {Box{101, 81, 120, 90}, Box{100, 80, 100, 80}},
+                                     {Box{-9, -8, -5, -7}, Box{1, 1, 1, 1}}})
+    EXPECT_EQ(Edges(MapToImage(box, {100, 80, 100, 80})), Edges(limited));
+}
+
 TEST(Boxes, Overlap) {
   const Box ten{0, 0, 9, 9};
   const struct {

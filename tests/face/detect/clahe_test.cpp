@@ -36,6 +36,22 @@ TEST(Clahe, KnownPicture) {
       ASSERT_EQ(larger[y * 70 + x], x < 64 && y < 64 ? pixels[y * 64 + x] : before[y * 70 + x]) << x << ' ' << y;
 }
 
+// Tiles of 9 x 7 pixels.
+TEST(Clahe, RowsAndColumnsAreAlike) {
+  constexpr int kWidth = 72, kHeight = 56;
+  std::vector<uint8_t> pixels = Picture(kWidth, kHeight), turned(pixels.size());
+  const auto turn = [&](const std::vector<uint8_t>& from) {
+    std::vector<uint8_t> to(from.size());
+    for (int y = 0; y < kHeight; ++y)
+      for (int x = 0; x < kWidth; ++x) to[x * kHeight + y] = from[y * kWidth + x];
+    return to;
+  };
+  turned = turn(pixels);
+  Clahe().Apply(pixels.data(), kWidth, kHeight);
+  Clahe().Apply(turned.data(), kHeight, kWidth);
+  EXPECT_EQ(turned, turn(pixels));
+}
+
 TEST(Clahe, NothingToDo) {
   const std::vector<uint8_t> picture = Picture(64, 64), flat(64 * 64, 77);
   const struct {

@@ -78,7 +78,7 @@ TEST(DetectorConfig, EveryValueHasItsPlace) {
 TEST(DetectorConfig, EverySwitchIsItsOwn) {
   constexpr struct {
     const char* text;
-    bool VostrelParameters::* member;
+    bool VostrelParameters::*member;
   } kSwitches[] = {
       {R"({"is_int8":true})", &VostrelParameters::is_int8},
       {R"({"is_resize_nearest":true})", &VostrelParameters::is_resize_nearest},
@@ -169,6 +169,28 @@ TEST(DetectorConfig, LaterStages) {
   EXPECT_EQ(params.filter_thres_low2, 0.6f);
   EXPECT_FALSE(params.equalize_hist_global);
   EXPECT_THAT(params.class_map, ElementsAre(Pair(1, 9), Pair(3, 5)));
+}
+
+TEST(DetectorConfig, ThresholdsFallBackOneStep) {
+  const VostrelParameters params = Parse(R"({"rpn":{"rpn_thres":1,"rpn_thres_low":2},"filter":{"filter_thres":5,
+      "filter_thres_low":6},"equalize_hist":true,"equalize_threshold":7})");
+  EXPECT_EQ(params.rpn_thres_low2, 2);
+  EXPECT_EQ(params.filter_thres_low2, 6);
+  EXPECT_EQ(params.filter_lower_thres, 1) << "without a second stage";
+  EXPECT_EQ(params.equalize_threshold2, 7);
+  EXPECT_EQ(Parse(R"({"det":{"det_thres":3,"det_thres_low":4}})").det_thres_low2, 4);
+}
+
+TEST(DetectorConfig, FormatNames) {
+  const char* const kNames[] = {"gray", "yuv420p", "nv12", "nv21", "bgra", "bgr", "rgba", "rgb"};
+  for (uint32_t format = CV_PIX_FMT_GRAY8; format <= CV_PIX_FMT_RGB888; ++format) {
+    cv_pixel_format found = CV_PIX_FMT_PIX64;
+    EXPECT_TRUE(PixelFormatFromName(kNames[format], &found));
+    EXPECT_EQ(found, format);
+  }
+  cv_pixel_format kept = CV_PIX_FMT_NV12;
+  EXPECT_FALSE(PixelFormatFromName("BGR", &kept));
+  EXPECT_EQ(kept, CV_PIX_FMT_NV12);
 }
 
 TEST(DetectorConfig, BoxRefinement) {

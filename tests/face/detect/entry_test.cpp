@@ -116,7 +116,10 @@ TEST(DetectorPackages, DetectAndSettings) {
   EXPECT_EQ(detect(), 1);
   cv_common_detection_vostrel_set_threshold(detector.handle, 0);
   cv_common_detection_vostrel_set_resize_nearest(detector.handle, 1);
+  auto& vostrel = dynamic_cast<DetectorVostrel<cv_detection_result_t>&>(*detector.handle);
+  EXPECT_TRUE(vostrel.params.is_resize_nearest);
   cv_common_detection_vostrel_release_nets(detector.handle);
+  EXPECT_EQ(static_cast<FakeNet&>(*vostrel.rpn_net).releases, 1);
   EXPECT_EQ(detect(), 3);
 
   picture.stride = 1;  // cannot be read: an answer all the same
@@ -152,6 +155,12 @@ TEST(DetectorPackages, TwoDetectors) {
   cv_common_detection_release_result(faces, count);
   EXPECT_EQ(cv_common_detection_vostrel_detect_merged(finder.handle, finder.handle, &picture, &faces, &count), 0);
   EXPECT_EQ(count, 2);  // the last region drops its own face
+
+  cv_detection_result_t* merged = nullptr;
+  int merged_count = 0, handed = 0;
+  EXPECT_EQ(cv_common_detection_merge(faces, 2, faces + 1, 1, &picture, &merged, &merged_count, &handed), 0);
+  EXPECT_EQ(merged_count, 1);  // the second face is alone in a region
+  cv_common_detection_release_result(merged, merged_count);
   cv_common_detection_release_result(faces, count);
   EXPECT_EQ(cv_common_detection_vostrel_detect_merged(judge.handle, finder.handle, &picture, &faces, &count), 0);
   EXPECT_EQ(faces, nullptr);
@@ -168,6 +177,8 @@ TEST(DetectorPackages, Family) {
       {"M_Vostrel", "{}", 0, 1},
       {"M_Vostrel", "{", -8, 0},
       {"M_Quenlix_Vostrel", "{", 0, 1},
+      {"M_Dabrin", "{", 0, 1},
+      {"M_Mollvane", "{", 0, 1},
       {"M_Other", "{}", -8, 0},
   };
   for (const auto& row : cases) {
@@ -238,12 +249,8 @@ TEST(DetectorPro, RunsOnMatrices) {
   ASSERT_EQ(detector.code, 0);
   EXPECT_EQ(detector.Threshold(), 0.8f);
   auto& pro = dynamic_cast<DetectorVostrelProTemp&>(*detector.handle);
-  std::vector<float> regions;
-  pro.det_net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) -> FakeNet::Blobs {
-    const auto* values = reinterpret_cast<const float*>(inputs[0].data.get());
-    regions.assign(values, values + inputs[0].count);
-    return {Blob({3, 8, 1, 1}), Blob({3, 2, 1, 1}, {0, 0.8f, 0, 0.9f, 0, 0.1f})};
-  });
+  pro.det_net =
+      std::make_unique<FakeNet>(FakeNet::Blobs{Blob({3, 8, 1, 1}), Blob({3, 2, 1, 1}, {0, 0.8f, 0, 0.9f, 0, 0.1f})});
   pro.ReleaseNetworks();  // they go on working
   TestImage picture = Picture();
   cv_detection_result_t* faces = nullptr;
@@ -253,6 +260,7 @@ TEST(DetectorPro, RunsOnMatrices) {
   ASSERT_EQ(count, 1);  // a score equal to the threshold is not enough
   EXPECT_EQ(faces->rect.left, 33);
   EXPECT_EQ(faces->label, 1);
+  const std::vector<float>& regions = static_cast<FakeNet&>(*pro.det_net).seen;
   EXPECT_THAT(std::vector(regions.begin(), regions.begin() + 5), ElementsAre(0, 1, 1, 16, 16));
 
   // Images of one size go through the same memory.
@@ -275,14 +283,8 @@ TEST(DetectorPro, EveryImageIsPrepared) {
                     With(R"(,"resize_type":"fix_size","scale":[[8,32]],"image_scale_factor":0.5,"all_in_one":true,
                             "rpn_output_name":[["score","box"]],"stride":[16,8],"anchors":[[1,1,16,8]])"));
   ASSERT_EQ(detector.code, CV_OK);
-  std::vector<float> seen;
-  auto net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) {
-    const auto* values = reinterpret_cast<const float*>(inputs[0].data.get());
-    seen.assign(values, values + inputs[0].count);
-    return FakeNet::Blobs{};
-  });
-  net->named = {{"score", Blob({1, 1, 1, 2}, {0.7f, 0.9f})}, {"box", Blob({1, 4, 1, 2})}};
-  dynamic_cast<DetectorVostrelProTemp&>(*detector.handle).rpn_net = std::move(net);
+  auto& net = dynamic_cast<FakeNet&>(*dynamic_cast<DetectorVostrelProTemp&>(*detector.handle).rpn_net);
+  net.named = {{"score", Blob({1, 1, 1, 2}, {0.7f, 0.9f})}, {"box", Blob({1, 4, 1, 2})}};
   const struct {
     cv_pixel_format format;
     int channels;
@@ -295,7 +297,7 @@ TEST(DetectorPro, EveryImageIsPrepared) {
     int count = 0;
     EXPECT_EQ(cv_common_detection_vostrel_pro_detect(detector.handle, &image, &faces, &count), CV_OK);
     const std::unique_ptr<cv_detection_result_t[]> owner(faces);
-    EXPECT_EQ(seen, std::vector<float>(3 * 8 * 32, level));
+    EXPECT_EQ(net.seen, std::vector<float>(3 * 8 * 32, level));
     ASSERT_EQ(count, 2);
     EXPECT_EQ(faces[0].rect.left, 33);
     EXPECT_EQ(faces[1].rect.right, 31);

@@ -15,11 +15,17 @@ inline protector::ShadowBlob Blob(const std::array<int, 4>& shape, const std::ve
   return blob;
 }
 
+inline std::vector<float> Values(const protector::ShadowBlob& blob) {
+  const auto* values = reinterpret_cast<const float*>(blob.data.get());
+  return {values, values + blob.count};
+}
+
 class FakeNet : public protector::CaffeModel {
  public:
   using Blobs = std::vector<protector::ShadowBlob>;
 
   explicit FakeNet(std::function<Blobs(FakeNet&, const Blobs&)> run = nullptr) : run_(std::move(run)) {}
+  explicit FakeNet(const Blobs& outputs) : run_([outputs](FakeNet&, const Blobs&) { return outputs; }) {}
 
   bool Init(protector::TarModelResource&, const std::string& name, cv_model_net_config_t) override {
     network_name = name;
@@ -27,6 +33,7 @@ class FakeNet : public protector::CaffeModel {
   }
   Blobs Run(Blobs& inputs, const char*, const char*, bool) override {
     ++runs;
+    seen = Values(inputs.back());
     return run_(*this, inputs);
   }
   protector::ShadowBlob GetBlobByName(const std::string& name, bool) override {
@@ -38,6 +45,7 @@ class FakeNet : public protector::CaffeModel {
 
   std::string network_name;
   std::map<std::string, protector::ShadowBlob> named;
+  std::vector<float> seen;  // the last input of the last run
   int runs = 0, releases = 0;
 
  private:

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/errors.h"
+#include "face/detect/fake_net.h"
 #include "image/cimage/test_image.h"
 
 using namespace kvsdk::detection;
@@ -12,11 +13,6 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 
 namespace {
-
-std::vector<float> Floats(const protector::ShadowBlob& blob) {
-  const auto* values = reinterpret_cast<const float*>(blob.data.get());
-  return {values, values + blob.count};
-}
 
 VostrelParameters Plain() {
   VostrelParameters params;
@@ -73,7 +69,10 @@ TEST(DetectorInput, NearestPixels) {
   EXPECT_THAT(row.bytes, ElementsAre(1, 3));
   EXPECT_EQ(ResizeNearest(&from, &column), 0);
   EXPECT_THAT(column.bytes, ElementsAre(1, 4));
-  TestImage colour(CV_PIX_FMT_BGR888, 2, 1, Bytes(6)), nv21(CV_PIX_FMT_NV21, 2, 2, Bytes(6));
+  const TestImage from_colour(CV_PIX_FMT_BGR888, 2, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
+  TestImage colour(CV_PIX_FMT_BGR888, 3, 2, Bytes(18)), nv21(CV_PIX_FMT_NV21, 2, 2, Bytes(6));
+  EXPECT_EQ(ResizeNearest(&from_colour, &colour), 0);  // halves go up
+  EXPECT_THAT(colour.bytes, ElementsAre(1, 2, 3, 4, 5, 6, 4, 5, 6, 7, 8, 9, 10, 11, 12, 10, 11, 12));
   EXPECT_EQ(ResizeNearest(&from, &colour), -4);
   EXPECT_EQ(ResizeNearest(&nv21, &nv21), -4);
 }
@@ -83,14 +82,16 @@ TEST(DetectorInput, Channels) {
   params.image_mean = {4, 5, 6};
   params.image_std = {1, 0.5f, 0.25f};
   const TestImage colour(CV_PIX_FMT_BGR888, 2, 1, {10, 20, 30, 40, 50, 60});
-  EXPECT_THAT(Floats(FillBlob(colour, params)), ElementsAre(6, 36, 30, 90, 96, 216));
+  EXPECT_THAT(Values(FillBlob(colour, params)), ElementsAre(6, 36, 30, 90, 96, 216));
   params.input_tensor_type = 1;
-  EXPECT_THAT(Floats(FillBlob(colour, params)), ElementsAre(6, 30, 96, 36, 90, 216));
+  EXPECT_THAT(Values(FillBlob(colour, params)), ElementsAre(6, 30, 96, 36, 90, 216));
 
-  const TestImage nv21(CV_PIX_FMT_NV21, 4, 2, {11, 12, 13, 14, 15, 16, 17, 18, 200, 100, 201, 101});
-  EXPECT_THAT(Floats(FillBlob(nv21, params)),
-              ElementsAreArray({7,   8,   9,   10,  11,  12,  13,  14,  190, 190, 192, 192,
-                                190, 190, 192, 192, 776, 776, 780, 780, 776, 776, 780, 780}));
+  const TestImage nv21(CV_PIX_FMT_NV21, 4, 4, {4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,    //
+                                               16, 17, 18, 19, 46, 25, 56, 35, 66, 45, 76, 55});  // V, U
+  EXPECT_THAT(Values(FillBlob(nv21, params)),
+              ElementsAreArray({0,   1,   2,   3,   4,   5,   6,   7,   8,   9,   10,  11,  12,  13,  14,  15,   //
+                                40,  40,  60,  60,  40,  40,  60,  60,  80,  80,  100, 100, 80,  80,  100, 100,  //
+                                160, 160, 200, 200, 160, 160, 200, 200, 240, 240, 280, 280, 240, 240, 280, 280}));
 
   params.is_int8 = true;
   const protector::ShadowBlob bytes = FillBlob(colour, params);
@@ -102,7 +103,11 @@ TEST(DetectorInput, Channels) {
   EXPECT_THAT(filled_up.shape, ElementsAre(1, 3, 4, 4));
   std::vector<float> expected(48);
   for (int i = 0; i < 6; ++i) expected[i % 3 * 16 + i / 3] = colour.bytes[i];
-  EXPECT_EQ(Floats(filled_up), expected);
+  EXPECT_EQ(Values(filled_up), expected);
+  // What is filled up stays 0 when there is memory to spare.
+  const TestImage pixel(CV_PIX_FMT_BGR888, 1, 1, {1, 1, 1});
+  const std::vector<float> values = Values(FillBlob(pixel, params, filled_up));
+  EXPECT_EQ(std::count(values.begin(), values.end(), 0), 45);
 }
 
 TEST(DetectorInput, Values) {
@@ -110,11 +115,11 @@ TEST(DetectorInput, Values) {
   VostrelParameters params;
   params.image_mean = {127.5f};
   params.image_std = {127.5f};
-  EXPECT_THAT(Floats(FillBlob(image, params)), ElementsAre(-1, -117.5f / 127.5f, 1));
+  EXPECT_THAT(Values(FillBlob(image, params)), ElementsAre(-1, -117.5f / 127.5f, 1));
   params.image_scale_factor = 0.5f;
   params.image_mean = {1};
   params.image_std = {2};
-  EXPECT_EQ(Floats(FillBlob(image, params))[1], 2);
+  EXPECT_EQ(Values(FillBlob(image, params))[1], 2);
 
   params.is_int8 = true;
   const auto bytes = [&](float scale) {
@@ -163,6 +168,18 @@ TEST(DetectorInput, ACanvasIsUsedAgain) {
     canvas = DrawForNetwork(image, {1, 2, 2, 3, 3}, nearest, std::move(canvas));
     ASSERT_EQ(canvas->data, pixels);
     EXPECT_THAT(std::vector<int>(pixels, pixels + 9), ElementsAre(1, 2, 0, 3, 4, 0, 0, 0, 0));
-    EXPECT_EQ(DrawForNetwork(image, {1, 2, 2, 4, 3}, nearest, std::move(canvas))->width, 4);
+    canvas = DrawForNetwork(image, {1, 2, 2, 4, 3}, nearest, std::move(canvas));
+    EXPECT_EQ(canvas->width, 4);
+    canvas = DrawForNetwork(image, {1, 2, 2, 4, 4}, nearest, std::move(canvas));
+    EXPECT_EQ(canvas->height, 4);
+    const TestImage colour(CV_PIX_FMT_BGR888, 2, 2, Bytes(12));
+    EXPECT_EQ(DrawForNetwork(colour, {1, 2, 2, 4, 4}, nearest, std::move(canvas))->pixel_format, CV_PIX_FMT_BGR888);
+  }
+  // Half as wide: the nearest pixels, or their mean.
+  const TestImage wide(CV_PIX_FMT_GRAY8, 4, 1, {0, 20, 40, 80});
+  for (const auto& [nearest, pixels] : {std::pair{true, std::pair{0, 80}}, {false, std::pair{10, 60}}}) {
+    const ImagePtr drawn = DrawForNetwork(wide, {0.5f, 2, 1, 2, 1}, nearest);
+    const uint8_t* row = cv_image_get_data(drawn.get(), 0);
+    EXPECT_EQ((std::pair<int, int>(row[0], row[1])), pixels);
   }
 }

@@ -57,6 +57,18 @@ TEST(MergeDetections, TwoFacesInARegion) {
   EXPECT_THAT(scene.Merge({right, left}, {kRegion}), ElementsAre(1)) << "clearly darker";
   EXPECT_THAT(Scene().Merge({left, right}, {kRegion}), IsEmpty()) << "much alike";
   EXPECT_THAT(Scene().Merge({low, right}, {kRegion}), ElementsAre(0)) << "the lower one";
+  // The centres lie at these parts of the region. One difference is enough: of how central they are, of the distance
+  // to the next edge.
+  const auto at = [](float x, float y) {
+    const int left = 100 + static_cast<int>(399 * x) - 25, top = 100 + static_cast<int>(349 * y) - 25;
+    return cv_rect_t{left, top, left + 50, top + 50};
+  };
+  EXPECT_THAT(Scene().Merge({at(0.3f, 0.3f), at(0.45f, 0.45f)}, {kRegion}), ElementsAre(1));
+  EXPECT_THAT(Scene().Merge({at(0.32f, 0.32f), at(0.5f, 0.08f)}, {kRegion}), ElementsAre(0));
+  EXPECT_THAT(Scene().Merge({at(0.5f, 0.45f), at(0.5f, 0.2f)}, {kRegion}), ElementsAre(0));
+  // One outside stays, and the worse one when an earlier region does not hold it.
+  EXPECT_THAT(Scene().Merge({{10, 10, 60, 60}, right, low}, {kRegion}), ElementsAre(0, 2));
+  EXPECT_THAT(Scene().Merge({right, low}, {{0, 0, 50, 50}, kRegion}), ElementsAre(0, 1));
   Scene colour;
   colour.image.pixel_format = CV_PIX_FMT_RGB565;
   cv_detection_result_t faces[2]{}, region{};
@@ -74,6 +86,10 @@ TEST(MergeDetections, ManyFacesInARegion) {
                   {face(110, 110, 50), face(170, 112, 50), face(230, 380, 50), face(290, 110, 50), face(350, 110, 50)},
                   {kRegion}),
               ElementsAre(2));
+  // Another one lies as far above.
+  EXPECT_THAT(
+      Scene().Merge({face(110, 110, 50), face(170, 245, 50), face(230, 380, 50), face(290, 245, 50)}, {kRegion}),
+      IsEmpty());
 }
 
 TEST(MergeDetections, WithoutWork) {

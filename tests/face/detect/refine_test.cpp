@@ -40,8 +40,7 @@ struct Stages : VostrelCore {
   std::unique_ptr<FakeNet> Answering(FakeNet::Blobs outputs) {
     return std::make_unique<FakeNet>([this, outputs](FakeNet&, const FakeNet::Blobs& inputs) {
       seen = inputs;
-      const auto* values = reinterpret_cast<const float*>(inputs.back().data.get());
-      regions.assign(values, values + inputs.back().count);
+      regions = Values(inputs.back());
       return outputs;
     });
   }
@@ -182,7 +181,7 @@ TEST(BoxRefinement, CropsScoresAndMoves) {
     pixels[i] = static_cast<uint8_t>(i % 3 == 2 ? i / 300 : i / 3 % 100 + i % 3);
   const TestImage image(CV_PIX_FMT_BGR888, 100, 80, pixels);
   const std::vector<DetectionRecord> proposals{Record(2.9f, 10, 50, 58), Record(52, 31, 100, 79), Record(7, 7, 7, 30),
-                                               Record(60, 40, 101, 79),  Record(1, 1, 49, 49),    Record(1, 1, 49, 49),
+                                               Record(60, 40, 101, 79),  Record(80, 1, 88, 4),    Record(90, 1, 99, 4),
                                                Record(52, 7, 100, 55),   Record(1, 9, 21, 29)};
   const std::vector<DetectionRecord> faces = stages.RcnnDetect(proposals, image);
   EXPECT_THAT(stages.seen[0].shape, ElementsAre(6, 3, 48, 48));  // the empty box and the one outside are left out

@@ -27,6 +27,24 @@ FakeNet::Blobs MeanOfCells(FakeNet& net, const FakeNet::Blobs& inputs) {
   return {net.named["score"], net.named["box"]};
 }
 
+// A network that always finds the same: these scores on its first level, nothing on the second.
+std::unique_ptr<FakeNet> Finding(const protector::ShadowBlob& scores, const FakeNet::Blobs& outputs = {}) {
+  auto net = std::make_unique<FakeNet>(outputs);
+  net->named = {{"score", scores},
+                {"box", Blob({1, 4, scores.shape[2], scores.shape[3]})},
+                {"none", Blob({1, scores.shape[1], 1, 1})},
+                {"nowhere", Blob({1, 4, 1, 1})}};
+  return net;
+}
+
+// One that answers with these rows for two faces.
+std::unique_ptr<FakeNet> Answering(const std::vector<float>& first, const std::vector<float>& second) {
+  const auto rows = [](const std::vector<float>& values) {
+    return Blob({2, static_cast<int>(values.size()) / 2, 1, 1}, values);
+  };
+  return std::make_unique<FakeNet>(FakeNet::Blobs{rows(first), rows(second)});
+}
+
 using Detector = DetectorVostrel<cv_detection_result_t>;
 
 // Its second level sees nothing.
@@ -128,43 +146,33 @@ TEST(DetectorVostrel, EveryStageHasItsSay) {
   params.stride_x = {20, 1};
   params.stride_y = {10, 1};
   params.anchors[0] = {{1, 1, 10.5f, 14}};
-  auto proposals = std::make_unique<FakeNet>([](FakeNet&, const FakeNet::Blobs&) { return FakeNet::Blobs{}; });
   std::vector<float> scores(12), moods(24);  // the faces lie in the first and in the last cell
   scores[0] = 0.9f;
   scores[11] = 0.85f;
   moods[12] = 0.4f;
   moods[11] = 0.6f;
-  proposals->named = {{"score", Blob({1, 1, 3, 4}, scores)}, {"box", Blob({1, 4, 3, 4})},
-                      {"mood", Blob({1, 2, 3, 4}, moods)},   {"none", Blob({1, 1, 1, 1})},
-                      {"nowhere", Blob({1, 4, 1, 1})},       {"no mood", Blob({1, 2, 1, 1})}};
-  detector->rpn_net = std::move(proposals);  // 1 1 20 40 and 121 61 140 100
+  auto proposals = Finding(Blob({1, 1, 3, 4}, scores));  // 1 1 20 40 and 121 61 140 100
+  proposals->named["mood"] = Blob({1, 2, 3, 4}, moods);
+  proposals->named["no mood"] = Blob({1, 2, 1, 1});
+  detector->rpn_net = std::move(proposals);
 
-  std::vector<std::vector<float>> seen;  // by each later stage
-  const auto answering = [&seen](const std::vector<float>& deltas, const std::vector<float>& scores) {
-    const int columns = static_cast<int>(deltas.size()) / 2, classes = static_cast<int>(scores.size()) / 2;
-    return [=, &seen](FakeNet&, const FakeNet::Blobs& inputs) {
-      const auto* values = reinterpret_cast<const float*>(inputs.at(0).data.get());
-      seen.emplace_back(values, values + inputs[0].count);
-      return FakeNet::Blobs{Blob({2, columns, 1, 1}, deltas), Blob({2, classes, 1, 1}, scores)};
-    };
-  };
   params.rpn_only = false;
   params.det_thres = 0.5f;
   params.det_nms = 0.5f;
   params.det_external_nms = -1;
   params.detection_stds = {1, 1, 1, 1};
-  detector->det_net = std::make_unique<FakeNet>(answering({0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 0,      0, 0,  //
-                                                           0, 0, 0, 0, 0,    0, 0, 0, 0, -0.25f, 0, 0},
-                                                          {0, 0.8f, 0, 0, 0, 0.75f}));  // 11 1 30 40, 121 51 140 90
+  detector->det_net = Answering({0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 0,      0, 0,  //
+                                 0, 0, 0, 0, 0,    0, 0, 0, 0, -0.25f, 0, 0},
+                                {0, 0.8f, 0, 0, 0, 0.75f});  // 11 1 30 40 and 121 51 140 90
   detector->stage2 = std::make_unique<VostrelStage2Parameters>();
   detector->stage2->box_stds.fill(1);
-  detector->stage2->net = std::make_unique<FakeNet>(answering({0, 0, 0, 0, 0, 1, 0, 0,  //
-                                                               0, 0, 0, 0, -1, 0, 0, 0},
-                                                              {0, 0.7f, 0, 0.65f}));
+  detector->stage2->net = Answering({0, 0, 0, 0, 0, 1, 0, 0,  //
+                                     0, 0, 0, 0, -1, 0, 0, 0},
+                                    {0, 0.7f, 0, 0.65f});
   params.filter = true;
   params.filter_lower_thres = 0.5f;
   params.det_thres_high = 1;
-  detector->filter_net = std::make_unique<FakeNet>(answering({0, 0.25f, 0, 0.875f}, {0, 0}));
+  detector->filter_net = Answering({0, 0.25f, 0, 0.875f}, {});
 
   const Picture picture(CV_PIX_FMT_BGR888, 161, 121);
   cv_detection_result_t* faces = nullptr;
@@ -172,7 +180,8 @@ TEST(DetectorVostrel, EveryStageHasItsSay) {
   detector->Detect(&picture, &faces, &count);
   const std::unique_ptr<cv_detection_result_t[]> owner(faces);
   ASSERT_EQ(count, 2);
-  EXPECT_FLOAT_EQ(seen.at(0).at(8), 140 * 41 / 121.f) << "the right edge of the second face in the input";
+  const std::vector<float>& regions = static_cast<FakeNet&>(*detector->det_net).seen;
+  EXPECT_FLOAT_EQ(regions.at(8), 140 * 41 / 121.f) << "the right edge of the second face in the input";
   EXPECT_THAT(Fields(faces[0]), ElementsAre(11, 40, 30, 79, 0.625f, 1, 0, 0.4f, 1));
   EXPECT_THAT(Fields(faces[1]), ElementsAre(102, 51, 121, 90, 0.9375f, 2, 1, 0.6f, 0));
 }
@@ -198,17 +207,9 @@ TEST(DetectorVostrel, SettingsChooseTheDecoder) {
   };
   for (const auto& [what, choose, edges_and_score] : cases) {
     const auto detector = MeanDetector();
-    auto net = std::make_unique<FakeNet>([](FakeNet&, const FakeNet::Blobs&) {
-      return FakeNet::Blobs{Blob({1, 4, 1, 1}), Blob({1, 2, 1, 1}, {0, 0.9f})};
-    });
-    net->named = {{"score", Blob({1, 2, 1, 1}, {0.8f, 0.7f})},
-                  {"box", Blob({1, 4, 1, 1})},
-                  {"none", Blob({1, 2, 1, 1})},
-                  {"nowhere", Blob({1, 4, 1, 1})}};
-    detector->rpn_net = std::move(net);
-    detector->det_net = std::make_unique<FakeNet>([](FakeNet&, const FakeNet::Blobs&) {
-      return FakeNet::Blobs{Blob({1, 8, 1, 1}), Blob({1, 2, 1, 1}, {0.55f, 0.6f})};
-    });
+    detector->rpn_net = Finding(Blob({1, 2, 1, 1}, {0.8f, 0.7f}), {Blob({1, 4, 1, 1}), Blob({1, 2, 1, 1}, {0, 0.9f})});
+    detector->det_net =
+        std::make_unique<FakeNet>(FakeNet::Blobs{Blob({1, 8, 1, 1}), Blob({1, 2, 1, 1}, {0.55f, 0.6f})});
     detector->params.resize_type = "fix_range";
     detector->params.scale = {{16, 32}};  // half as large
     detector->params.all_in_one = false;
@@ -236,16 +237,8 @@ TEST(DetectorVostrel, ScalesAreTriedInTurn) {
 
 TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
   const auto detector = MeanDetector();
-  float brightest = 0;  // that the network sees
-  auto net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) {
-    const auto* values = reinterpret_cast<const float*>(inputs.at(0).data.get());
-    brightest = *std::max_element(values, values + inputs[0].count);
-    return FakeNet::Blobs{};
-  });
-  net->named = {{"score", Blob({1, 1, 1, 3}, {0.6f, 0.3f, 0.15f})}, {"box", Blob({1, 4, 1, 3})}};
-  net->named["none"] = Blob({1, 1, 1, 1});
-  net->named["nowhere"] = Blob({1, 4, 1, 1});
-  detector->rpn_net = std::move(net);
+  detector->rpn_net = Finding(Blob({1, 1, 1, 3}, {0.6f, 0.3f, 0.15f}));
+  const std::vector<float>& seen = static_cast<FakeNet&>(*detector->rpn_net).seen;
   VostrelParameters& params = detector->params;
   params.inputimage_format = CV_PIX_FMT_GRAY8;
   params.equalize_threshold = 40;
@@ -267,7 +260,7 @@ TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
     for (const auto& [brightness, count] : {std::pair{19, 3u}, {20, 2u}, {39, 2u}, {40, 1u}, {30, 2u}}) {
       EXPECT_EQ(faces(brightness), count) << histogram << whole_image << brightness;
       if (histogram) {
-        EXPECT_FLOAT_EQ(brightest, brightness < 40 ? 1 : 160.f / 255);
+        EXPECT_FLOAT_EQ(*std::max_element(seen.begin(), seen.end()), brightness < 40 ? 1 : 160.f / 255);
       }
     }
   }
@@ -276,7 +269,7 @@ TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
   detector->SetThreshold(0.2f);
   EXPECT_EQ(faces(40), 2u);
   EXPECT_EQ(faces(30), 2u);
-  detector->SetThreshold(0.7f);
+  detector->SetThreshold(0.75f);
   EXPECT_EQ(faces(40), 0u);
   EXPECT_EQ(faces(30), 2u);
   EXPECT_EQ(detector->GetThreshold(), 0);
