@@ -164,6 +164,49 @@ TEST(Proposals, CellsAnchorsAndLimits) {
     }
     if (faces.size() > 2) ExpectBox(faces[2], 1, 37, 19, 94);
   }
+
+  // Maps beside the scores: four groups of orientations, and a second classification, here the same once more.
+  std::vector<float> groups(8 * 7 * 8);
+  groups[((1 * 2 + 1) * 7 + 3) * 8 + 2] = 1;
+  groups[((3 * 2 + 0) * 7 + 1) * 8 + 5] = 1;
+  params.rpn_output_orientation = true;
+  const std::vector<DetectionRecord> turned =
+      RpnPost(params, {outputs[0], outputs[1], Blob({1, 8, 7, 8}, groups)}, sizes);
+  EXPECT_EQ(turned.at(0).orientation, 3);
+  EXPECT_EQ(turned.at(1).orientation, 1);
+  params.rpn_output_name = {{"s0", "b0", "s0"}, {"s1", "b1", "s1"}};
+  for (const DetectionRecord& face : AllInOnePost(params, net, sizes, 0.5f)) {
+    EXPECT_EQ(face.aux_value, face.score);
+    EXPECT_EQ(face.aux_index, 1);
+  }
+}
+
+TEST(Proposals, EqualScores) {
+  Maps maps{6, 4, 2};
+  maps.Set(1, 3, 1, 0.9f);
+  maps.Set(4, 0, 1, 0.9f);
+  VostrelParameters params = TwoLevels();
+  FakeNet net = Named(maps, {6, 4, 2});
+  const BoxSizes same{96, 64, 96, 64};
+  const auto first = [&] { return MultiLevelRpnPost(params, net, same).at(0).left; };
+  EXPECT_EQ(RpnPost(params, {maps.Deltas(), maps.Scores()}, same).at(0).left, 8) << "the column further left";
+  EXPECT_EQ(first(), 8);
+  params.rpn_pre_topk = 1;
+  EXPECT_EQ(RpnPost(params, {maps.Deltas(), maps.Scores()}, same).at(0).left, 8);
+  EXPECT_EQ(first(), 32) << "of a level the last places stay";
+}
+
+// Scores that are no better than -1 choose no class.
+TEST(Proposals, AnchorsWithoutAClass) {
+  Maps maps{1, 1, 2};
+  maps.scores = {-1, NAN};
+  FakeNet net = Named(maps, maps);
+  VostrelParameters params = TwoLevels();
+  const std::vector<DetectionRecord> faces = AllInOnePost(params, net, {64, 48, 64, 48}, -1);
+  ASSERT_EQ(faces.size(), 2u);
+  EXPECT_EQ(faces[0].orientation, -1);
+  params.rpn_thres = -1;
+  EXPECT_TRUE(ProAllInOne(params, net, {64, 48, 64, 48}).empty());
 }
 
 TEST(Proposals, OneLevel) {
@@ -190,11 +233,19 @@ TEST(Proposals, OneLevel) {
   params.rpn_output_orientation = true;
   EXPECT_EQ(RpnPost(params, outputs, kSizes)[0].orientation, 3);
 
-  params.anchors[0][0][0] = -81;
-  params.rpn_drop_boxes_runoff_image = true;
-  EXPECT_TRUE(RpnPost(params, outputs, kSizes).empty());
+  params.rpn_thres = 0.9f;  // is reached
+  // The cell begins at 80, 64 in an input of 320 x 240. Anchors may touch its edges.
+  for (const std::vector<float>& anchor :
+       {std::vector<float>{-80, -64, 240, 176}, {-81, 0, 15, 15}, {0, -65, 15, 15}, {0, 0, 241, 15}, {0, 0, 15, 177}}) {
+    params.anchors = {{anchor}};
+    params.rpn_drop_boxes_runoff_image = false;
+    EXPECT_EQ(RpnPost(params, outputs, kSizes).size(), 1u);
+    params.rpn_drop_boxes_runoff_image = true;
+    EXPECT_EQ(RpnPost(params, outputs, kSizes).size(), anchor[0] == -80 ? 1u : 0u);
+  }
   EXPECT_TRUE(RpnPost(OneLevel(), {}, kSizes).empty());
   EXPECT_TRUE(RpnPost(OneLevel(), outputs, {640, 480, 1, 240}).empty());
+  EXPECT_TRUE(RpnPost(OneLevel(), outputs, {640, 480, 320, 1}).empty());
 }
 
 TEST(Proposals, FasterRcnnStaysInTheInput) {
@@ -216,28 +267,32 @@ TEST(Proposals, AllInOne) {
   fine.Set(5, 3, 0, 0.5f);
   fine.Set(5, 3, 1, 0.5f);                     // the first of equal classes
   coarse.Set(2, 1, 1, 0.8f, {0, 0, kLn2, 0});  // 40 x 20
+  coarse.Set(0, 1, 1, 0.6f, {0, 0, 0, kLn2});  // 20 x 40
   FakeNet net = Named(fine, coarse);
   VostrelParameters params = TwoLevels();
   params.all_in_one = true;
   const BoxSizes same{64, 48, 64, 48};
   std::vector<DetectionRecord> faces = AllInOnePost(params, net, same, 0.5f);
-  ASSERT_EQ(faces.size(), 2u);
+  ASSERT_EQ(faces.size(), 3u);
   ExpectBox(faces[0], 22, 16, 61, 35);
-  ExpectBox(faces[1], 40, 24, 49, 33);
+  ExpectBox(faces[2], 40, 24, 49, 33);
   EXPECT_EQ(faces[0].orientation, 1);
-  EXPECT_EQ(faces[1].orientation, 0);
+  EXPECT_EQ(faces[2].orientation, 0);
   EXPECT_EQ(faces[0].label, 1);
   EXPECT_EQ(faces[0].aux_value, -1);
+  params.rpn_pre_topk = -1;  // no limit
+  EXPECT_EQ(AllInOnePost(params, net, same, 0.5f).size(), 3u);
 
   params.class_map = {{0, 7}, {1, 8}};
   faces = AllInOnePost(params, net, same, 0.5f);
   EXPECT_EQ(faces[0].label, 221488);
-  EXPECT_EQ(faces[1].label, 37017);
+  EXPECT_EQ(faces[1].label, 221488);
+  EXPECT_EQ(faces[2].label, 37017);
   params.keep_label = params.ignore_orientation = true;
   EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].label, 1);
   EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].orientation, 0);
 
-  EXPECT_EQ(AllInOnePost(params, net, same, 0.6f).size(), 1u);
+  EXPECT_EQ(AllInOnePost(params, net, same, 0.6f).size(), 2u);
 
   params.rpn_output_name = {{"s0", "b0", "s0"}, {"s1", "b1", "s1"}};
   EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].aux_value, 0.8f);
@@ -268,6 +323,39 @@ TEST(Proposals, MultiLevel) {
   EXPECT_TRUE(MultiLevelRpnPost(params, net, same).empty());
 }
 
+TEST(Proposals, MultiLevelSizesAndLimits) {
+  Maps maps{6, 4, 2};  // an input of 48 x 32
+  maps.Set(0, 0, 1, 0.9f, {-0.5f, -0.5f, 0, 0});
+  maps.Set(5, 3, 1, 0.8f);
+  maps.Set(3, 0, 1, 0.7f, {0, 0, 0, -kLn2});  // 10 x 5
+  maps.Set(3, 2, 1, 0.6f, {0, 0, -kLn2, 0});  // 5 x 10
+  FakeNet net = Named(maps, {3, 2, 2});
+  VostrelParameters params = TwoLevels();
+  params.velquorn2 = true;
+  params.rpn_min_proposal_size = 4;
+  const BoxSizes sizes{480, 320, 48, 32};
+  const std::vector<DetectionRecord> faces = MultiLevelRpnPost(params, net, sizes);
+  ASSERT_EQ(faces.size(), 4u);
+  ExpectBox(faces[0], 0, 0, 4, 4);
+  ExpectBox(faces[1], 40, 24, 48, 32);
+  params.rpn_min_proposal_size = 5;  // must be exceeded both ways
+  EXPECT_EQ(MultiLevelRpnPost(params, net, sizes).size(), 1u);
+
+  // A box and half of it: an overlap equal to the limit suppresses only where boxes stay in the input.
+  Maps two{.width = 2, .height = 2, .score_channels = 4, .anchors = 2};
+  two.Set(1, 1, 2, 0.9f);
+  two.Set(1, 1, 3, 0.8f);
+  net = Named(two, two);
+  params.rpn_output_name.pop_back();
+  params.rpn_min_proposal_size = 0;
+  params.rpn_nms = 0.5f;
+  params.anchors = {{{0, 0, 8, 8}, {0, 0, 4, 8}}};
+  EXPECT_EQ(MultiLevelRpnPost(params, net, {64, 48, 64, 48}).size(), 1u);
+  params.velquorn2 = false;
+  params.anchors = {{{0, 0, 7, 7}, {0, 0, 3, 7}}};
+  EXPECT_EQ(MultiLevelRpnPost(params, net, {64, 48, 64, 48}).size(), 2u);
+}
+
 TEST(Proposals, DecodersOfTheOtherDetector) {
   Maps maps{20, 15, 2};
   maps.Set(5, 4, 1, 0.5f);  // not above the threshold
@@ -286,6 +374,8 @@ TEST(Proposals, DecodersOfTheOtherDetector) {
   ASSERT_EQ(faces.size(), 1u);
   EXPECT_EQ(faces[0].label, 1);
   EXPECT_EQ(faces[0].orientation, 1);
+  params.det_nms = 1;
+  EXPECT_EQ(ProAllInOne(params, net, {64, 48, 64, 48}).size(), 2u);
 }
 
 TEST(Proposals, BrokenPackages) {
