@@ -80,9 +80,9 @@ TEST(DetectorPackages, StagesThatMustBeThere) {
   } cases[] = {
       {With(""), {"rpn"}, 0, 0.3f},
       {With(""), {"other"}, -8, -1},
-      {With(R"(,"det":{"det_mod":"det","det_thres":0.4})"), {"rpn", "det"}, 0, 0.4f},
+      {With(R"(,"det":{"det_mod":"det","det_thres":0.4,"det_thres_low2":0.2})"), {"rpn", "det"}, 0, 0.2f},
       {With(R"(,"det":{"det_mod":"det"})"), {"rpn"}, -8, -1},
-      {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn", "filter"}, 0, 0.6f},
+      {With(R"(,"filter":{"filter_thres":0.6,"filter_thres_low2":0.1})"), {"rpn", "filter"}, 0, 0.1f},
       {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn"}, -8, -1},
       {With(""), {"rpn", "face_deploy_x48_bbox"}, 0, 0.7f},
       {"{", {"rpn"}, -8, -1},

@@ -78,6 +78,9 @@ TEST(SecondStage, BestClassOfEachProposal) {
   faces = stages.RefineProposals(proposals, 0.5f);
   ASSERT_EQ(faces.size(), 3u);
   EXPECT_THAT(Edges(faces[2]), ElementsAre(0, 0, 100, 80));
+  stages.params.det_external_nms = 0.9f;  // for all classes: the last one covers both
+  EXPECT_EQ(stages.RefineProposals(proposals, 0.5f).size(), 2u);
+  stages.params.det_external_nms = -1;
 
   // A dark image has a threshold of its own, and so has a darker one.
   stages.params.det_thres = 0.6f;
@@ -143,6 +146,8 @@ TEST(SecondStage, EveryClassWithKeypoints) {
   ASSERT_EQ(faces.size(), 3u);
   EXPECT_EQ(faces[0].label, 2);
   EXPECT_EQ(faces[2].score, 0.55f);
+  stages.params.with_keypoint = false;
+  EXPECT_TRUE(stages.RefineProposals(proposals, 0.5f)[0].keypoints.empty());
 }
 
 TEST(SecondStage, BrokenNetworks) {
@@ -180,11 +185,11 @@ TEST(BoxRefinement, CropsScoresAndMoves) {
   for (size_t i = 0; i < pixels.size(); ++i)
     pixels[i] = static_cast<uint8_t>(i % 3 == 2 ? i / 300 : i / 3 % 100 + i % 3);
   const TestImage image(CV_PIX_FMT_BGR888, 100, 80, pixels);
-  const std::vector<DetectionRecord> proposals{Record(2.9f, 10, 50, 58), Record(52, 31, 100, 79), Record(7, 7, 7, 30),
-                                               Record(60, 40, 101, 79),  Record(80, 1, 88, 4),    Record(90, 1, 99, 4),
-                                               Record(52, 7, 100, 55),   Record(1, 9, 21, 29)};
+  const std::vector<DetectionRecord> proposals{Record(2.9f, 10, 50, 58), Record(52, 31, 100, 79), Record(-2, 7, 7, 30),
+                                               Record(7, 7, 7, 30),      Record(60, 40, 101, 79), Record(80, 1, 88, 4),
+                                               Record(90, 1, 99, 4),     Record(52, 7, 100, 55),  Record(1, 9, 21, 29)};
   const std::vector<DetectionRecord> faces = stages.RcnnDetect(proposals, image);
-  EXPECT_THAT(stages.seen[0].shape, ElementsAre(6, 3, 48, 48));  // the empty box and the one outside are left out
+  EXPECT_THAT(stages.seen[0].shape, ElementsAre(6, 3, 48, 48));  // those that are not in the image are left out
   const auto seen = [&](int face, int channel, int x, int y) {
     return stages.regions[((face * 3 + channel) * 48 + y) * 48 + x];
   };
@@ -202,7 +207,8 @@ TEST(BoxRefinement, CropsScoresAndMoves) {
   EXPECT_EQ(faces[2].score, 0.65f);
 
   const TestImage gray(CV_PIX_FMT_GRAY8, 100, 80, Bytes(100 * 80, 60));  // the same in all three channels
-  stages.RcnnDetect(proposals, gray);
+  std::swap(stage2.score_threshold, stage2.nms_threshold);               // the higher one counts
+  EXPECT_EQ(stages.RcnnDetect(proposals, gray).size(), 3u);
   EXPECT_EQ(seen(5, 0, 9, 9), 60 - 1);
   EXPECT_EQ(seen(5, 2, 9, 9), 60 - 3);
   EXPECT_TRUE(stages.RcnnDetect({}, image).empty());
@@ -215,16 +221,17 @@ TEST(Filter, DoubtfulFacesAreLookedAtAgain) {
   params.det_thres_high = 0.75f;
   params.filter_thres = 0.6f;
   params.filter_thres_low = 0.55f;
-  params.filter_thres_low2 = 0.65f;
+  params.filter_thres_low2 = 0.625f;
   stages.filter_net = stages.Answering({Blob({2, 2, 1, 1}, {0, 0.5f, 0, 0.25f})});
   Bytes gray(100 * 80), colour;  // the level is the column and the row
   for (int i = 0; i < 100 * 80; ++i) {
     gray[i] = static_cast<uint8_t>(i % 100 + i / 100);
     colour.insert(colour.end(), 3, gray[i]);
   }
-  // The second box grows to 48 x 48, the fourth one to 48 x 24; the empty one has no place in the batch.
-  const std::vector<DetectionRecord> records{Record(0, 0, 9, 9, 0.8f),    Record(20, 22, 52, 54, 0.75f),
-                                             Record(-20, 0, -9, 9, 0.7f), Record(40, 30, 72, 46, 0.6f),
+  // The second box grows to 48 x 48 from 12, 14 on; the fourth one to 48 x 30, where the image ends. The empty one has
+  // no place in the batch.
+  const std::vector<DetectionRecord> records{Record(0, 0, 9, 9, 0.8f),    Record(21, 23, 53, 55, 0.75f),
+                                             Record(-20, 0, -9, 9, 0.7f), Record(40, 54, 72, 78, 0.6f),
                                              Record(0, 0, 9, 9, 0.5f),    Record(0, 0, 9, 9, NAN)};
   for (const TestImage& image :
        {TestImage(CV_PIX_FMT_GRAY8, 100, 80, gray), TestImage(CV_PIX_FMT_BGR888, 100, 80, colour)}) {
@@ -233,12 +240,12 @@ TEST(Filter, DoubtfulFacesAreLookedAtAgain) {
     const auto seen = [&](int face, int x, int y) { return stages.regions[(face * 48 + y) * 48 + x] + 128; };
     EXPECT_EQ(seen(0, 0, 0), 12 + 14);
     EXPECT_EQ(seen(0, 5, 47), 17 + 61);
-    EXPECT_EQ(seen(1, 0, 0), 32 + 26);
-    EXPECT_EQ(seen(1, 5, 47), 37 + 49);
+    EXPECT_EQ(seen(1, 0, 0), 32 + 48);
+    EXPECT_EQ(seen(1, 5, 47), 37 + 77);
     ASSERT_EQ(faces.size(), 2u);
     EXPECT_EQ(faces[0].score, 0.8f);
     EXPECT_EQ(faces[1].score, 0.625f);
-    EXPECT_THAT(Edges(faces[1]), ElementsAre(20, 22, 52, 54));
+    EXPECT_THAT(Edges(faces[1]), ElementsAre(21, 23, 53, 55));
   }
 
   const TestImage image(CV_PIX_FMT_GRAY8, 100, 80, gray);
@@ -246,10 +253,14 @@ TEST(Filter, DoubtfulFacesAreLookedAtAgain) {
     stages.equalize_mode = mode;
     EXPECT_EQ(stages.Filter(records, image).size(), count) << mode;
   }
-  // The last dark box tells how dark the image is.
+  // Boxes are equalised unless the whole image was. Then the last dark one tells how dark the image is.
   params.equalize_hist = true;
-  params.equalize_hist_global = false;
   params.equalize_threshold = 100;
+  EXPECT_EQ(stages.Filter(records, image).size(), 1u);
+  params.equalize_hist_global = false;
   EXPECT_EQ(stages.Filter(records, image).size(), 3u);
   EXPECT_EQ(*std::max_element(stages.regions.begin(), stages.regions.end()), 127);
+
+  stages.filter_net = stages.Answering({});
+  EXPECT_EQ(stages.Filter(records, image).size(), 1u);
 }

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "face/detect/clahe.h"
 #include "face/detect/fake_net.h"
 #include "image/cimage/test_image.h"
 
@@ -184,6 +185,10 @@ TEST(DetectorVostrel, EveryStageHasItsSay) {
   EXPECT_FLOAT_EQ(regions.at(8), 140 * 41 / 121.f) << "the right edge of the second face in the input";
   EXPECT_THAT(Fields(faces[0]), ElementsAre(11, 40, 30, 79, 0.625f, 1, 0, 0.4f, 1));
   EXPECT_THAT(Fields(faces[1]), ElementsAre(102, 51, 121, 90, 0.9375f, 2, 1, 0.6f, 0));
+
+  detector->ReleaseNetworks();
+  for (const auto* net : {&detector->rpn_net, &detector->det_net, &detector->filter_net})
+    EXPECT_EQ(static_cast<FakeNet&>(**net).releases, 1);
 }
 
 TEST(DetectorVostrel, SettingsChooseTheDecoder) {
@@ -192,18 +197,18 @@ TEST(DetectorVostrel, SettingsChooseTheDecoder) {
     void (*choose)(VostrelParameters&);
     std::vector<float> edges_and_score;
   } cases[] = {
-      {"one level", [](VostrelParameters& params) { params.rpn_output_num = 1; }, {1, 1, 31, 32, 0.9f}},
-      {"classes", [](VostrelParameters& params) { params.all_in_one = true; }, {1, 1, 31, 32, 0.8f}},
-      {"background and face", [](VostrelParameters&) {}, {1, 1, 31, 32, 0.7f}},
+      {"one level", [](VostrelParameters& params) { params.rpn_output_num = 1; }, {1, 1, 39, 32, 0.9f}},
+      {"classes", [](VostrelParameters& params) { params.all_in_one = true; }, {1, 1, 39, 32, 0.8f}},
+      {"background and face", [](VostrelParameters&) {}, {1, 1, 39, 32, 0.7f}},
       {"a second stage for every class",
        [](VostrelParameters& params) {
          params.velquorn2 = true;
          params.rpn_only = false;
        },
-       {2, 2, 32, 32, 0.55f}},
+       {2, 2, 40, 32, 0.55f}},
       {"proposals that stay in the input",
        [](VostrelParameters& params) { params.pod_name = "faster_rcnn"; },
-       {2, 2, 32, 32, 0.6f}},
+       {2, 2, 40, 32, 0.6f}},
   };
   for (const auto& [what, choose, edges_and_score] : cases) {
     const auto detector = MeanDetector();
@@ -212,6 +217,7 @@ TEST(DetectorVostrel, SettingsChooseTheDecoder) {
         std::make_unique<FakeNet>(FakeNet::Blobs{Blob({1, 8, 1, 1}), Blob({1, 2, 1, 1}, {0.55f, 0.6f})});
     detector->params.resize_type = "fix_range";
     detector->params.scale = {{16, 32}};  // half as large
+    detector->params.anchors = {{{1, 1, 20, 16}}, {{1, 1, 20, 16}}};
     detector->params.all_in_one = false;
     choose(detector->params);
     const std::vector<DetectionRecord> faces = detector->FindFaces(Picture(CV_PIX_FMT_BGR888, 64, 32));
@@ -252,13 +258,17 @@ TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
     EXPECT_EQ(picture.bytes, before);
     return count;
   };
-  for (const auto& [histogram, whole_image] : {std::pair{true, true}, {true, false}, {false, true}}) {
-    params.resize_type = whole_image ? "fix_size" : "none";
+  const struct {
+    bool histogram, whole_image;
+    const char* resize_type;
+  } cases[] = {{true, true, "fix_size"}, {true, false, "fix_size"}, {true, false, "none"}, {false, true, "none"}};
+  for (const auto& [histogram, whole_image, resize_type] : cases) {
+    params.resize_type = resize_type;
     params.equalize_hist = histogram;
     params.equalize_hist_global = whole_image;
     params.clahe = !histogram;
     for (const auto& [brightness, count] : {std::pair{19, 3u}, {20, 2u}, {39, 2u}, {40, 1u}, {30, 2u}}) {
-      EXPECT_EQ(faces(brightness), count) << histogram << whole_image << brightness;
+      EXPECT_EQ(faces(brightness), count) << histogram << whole_image << resize_type << brightness;
       if (histogram) {
         EXPECT_FLOAT_EQ(*std::max_element(seen.begin(), seen.end()), brightness < 40 ? 1 : 160.f / 255);
       }
@@ -278,6 +288,31 @@ TEST(DetectorVostrel, DarkImagesHaveTheirThresholds) {
   detector->SelectThresholdPreset(5);
   detector->SelectThresholdPreset(-1);
   EXPECT_EQ(params.rpn_thres, 0.7f);
+}
+
+TEST(DetectorVostrel, PreparesThePicture) {
+  const auto detector = MeanDetector();
+  detector->rpn_net = Finding(Blob({1, 1, 1, 1}));
+  const std::vector<float>& seen = static_cast<FakeNet&>(*detector->rpn_net).seen;
+  VostrelParameters& params = detector->params;
+  params.inputimage_format = CV_PIX_FMT_GRAY8;
+  params.image_std[0] = 1;
+  params.clahe = true;
+  Picture picture(CV_PIX_FMT_GRAY8, 96, 64);
+  for (int i = 0; i < 96 * 64; ++i) picture.bytes[i] = static_cast<uint8_t>(2 * (i % 96) + i / 96);
+  Bytes expected = picture.bytes;
+  Clahe().Apply(expected.data(), 96, 64);
+  Rects(*detector, picture);
+  EXPECT_EQ(seen, std::vector<float>(expected.begin(), expected.end()));
+
+  params.clahe = false;
+  params.resize_type = "fix_size";
+  params.scale = {{64, 48}};
+  for (const auto& [nearest, last] : {std::pair{false, 189.f}, {true, 190.f}}) {
+    params.is_resize_nearest = nearest;
+    Rects(*detector, picture);
+    EXPECT_EQ(seen.at(47), last) << nearest;
+  }
 }
 
 TEST(DetectorVostrel, BrokenImagesAndPackages) {
