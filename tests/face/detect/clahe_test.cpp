@@ -36,20 +36,24 @@ TEST(Clahe, KnownPicture) {
       ASSERT_EQ(larger[y * 70 + x], x < 64 && y < 64 ? pixels[y * 64 + x] : before[y * 70 + x]) << x << ' ' << y;
 }
 
-// Tiles of 9 x 7 pixels.
+// Tiles of 18 x 7 pixels.
 TEST(Clahe, RowsAndColumnsAreAlike) {
   constexpr int kWidth = 72, kHeight = 56;
-  std::vector<uint8_t> pixels = Picture(kWidth, kHeight), turned(pixels.size());
+  std::vector<uint8_t> pixels = Picture(kWidth, kHeight);
   const auto turn = [&](const std::vector<uint8_t>& from) {
     std::vector<uint8_t> to(from.size());
     for (int y = 0; y < kHeight; ++y)
       for (int x = 0; x < kWidth; ++x) to[x * kHeight + y] = from[y * kWidth + x];
     return to;
   };
-  turned = turn(pixels);
-  Clahe().Apply(pixels.data(), kWidth, kHeight);
-  Clahe().Apply(turned.data(), kHeight, kWidth);
+  const uint8_t before = pixels.back() = pixels[52 * kWidth + 63];  // both in the last half tile
+  std::vector<uint8_t> turned = turn(pixels);
+  Clahe wide{.regions_x = 4, .regions_y = 8}, high{.regions_x = 8, .regions_y = 4};
+  wide.Apply(pixels.data(), kWidth, kHeight);
+  high.Apply(turned.data(), kHeight, kWidth);
   EXPECT_EQ(turned, turn(pixels));
+  EXPECT_EQ(pixels.back(), pixels[52 * kWidth + 63]);
+  EXPECT_NE(pixels.back(), before);
 }
 
 TEST(Clahe, NothingToDo) {

@@ -61,7 +61,7 @@ constexpr char kRpn[] = R"("rpn":{"rpn_mod":"rpn","rpn_thres":0.5,"rpn_thres_low
     "rpn_pre_topk":9,"rpn_aft_topk":9,"rpn_nms":0.5},"image_mean":[0,0,0],"scale":[[]],"resize_type":"none",
     "stride":[16,16],"anchors":[[1,1,16,16]])";
 
-std::string With(const char* more) { return std::string("{") + kRpn + more + "}"; }
+std::string With(const std::string& more) { return std::string("{") + kRpn + more + "}"; }
 
 TestImage Picture() { return {CV_PIX_FMT_BGR888, 64, 16, Bytes(64 * 16 * 3)}; }
 
@@ -190,9 +190,10 @@ TEST(DetectorPackages, Family) {
 }
 
 TEST(ClassPair, TurnsTheObject) {
-  const char kOrient[] =
-      R"(,"extend_process_param":{"orient":{"classtypes":["back","car","plate"],"detect_label":"car"}})";
-  Detector detector(CreatePair, With(kOrient));
+  const std::string orient =
+      R"(,"extend_process_param":{"orient":{"classtypes":["back","car","plate"],"detect_label":)";
+  Detector detector(CreatePair, With(orient + R"("car"}})"));
+  const Detector of_plates(CreatePair, With(orient + R"("plate"}})"));
   ASSERT_EQ(detector.code, 0);
   auto& adapter = dynamic_cast<DetectorVostrelLicenseAdapter&>(*detector.handle);
   EXPECT_EQ(adapter.pair.detect_label, 1);
@@ -234,8 +235,11 @@ TEST(ClassPair, TurnsTheObject) {
   // The best of each class count.
   const std::pair another_car{cv_rect_t{112, 31, 192, 91}, 1}, another_plate{cv_rect_t{152, 80, 172, 90}, 2};
   EXPECT_EQ(detect({car, plate, another_car, another_plate}), (Found{2, 2, 1}));
-  adapter.pair.detect_label = 2;
+  adapter.pair = dynamic_cast<DetectorVostrelLicenseAdapter&>(*of_plates.handle).pair;
   EXPECT_EQ(detect({car, plate, another_car, another_plate}), (Found{12, 2, 1}));
+  EXPECT_EQ(detect({plate}), (Found{12, 1, 2}));
+  adapter.pair.classtypes.pop_back();  // no pair: the objects stay as they are
+  EXPECT_EQ(detect({plate}), (Found{12, 2, 2}));
 
   EXPECT_EQ(
       Detector(CreatePair, With(R"(,"extend_process_param":{"orient":{"classtypes":[],"detect_label":"car"}})")).code,
@@ -244,7 +248,9 @@ TEST(ClassPair, TurnsTheObject) {
 }
 
 TEST(DetectorPro, RunsOnMatrices) {
-  Detector detector(cv_common_detection_vostrel_pro_create, With(R"(,"det":{"det_mod":"det","det_thres":0.8})"),
+  Detector detector(cv_common_detection_vostrel_pro_create,
+                    With(R"(,"det":{"det_mod":"det","det_thres":0.8},"resize_type":"fix_range","scale":[[8,32]],
+                            "stride":[8,8],"anchors":[[1,1,8,8]])"),
                     {"rpn", "det"});
   ASSERT_EQ(detector.code, 0);
   EXPECT_EQ(detector.Threshold(), 0.8f);
@@ -259,9 +265,12 @@ TEST(DetectorPro, RunsOnMatrices) {
   const std::unique_ptr<cv_detection_result_t[]> owner(faces);
   ASSERT_EQ(count, 1);  // a score equal to the threshold is not enough
   EXPECT_EQ(faces->rect.left, 33);
+  EXPECT_EQ(faces->rect.right, 47);
+  EXPECT_EQ(faces->rect.bottom, 16);
   EXPECT_EQ(faces->label, 1);
   const std::vector<float>& regions = static_cast<FakeNet&>(*pro.det_net).seen;
-  EXPECT_THAT(std::vector(regions.begin(), regions.begin() + 5), ElementsAre(0, 1, 1, 16, 16));
+  EXPECT_THAT(std::vector(regions.begin(), regions.begin() + 5),
+              ElementsAre(0, 0.5f, 0.5f, testing::FloatEq((7 * 63 / 31.f + 1) / 2), 8));
 
   // Images of one size go through the same memory.
   FakeNet::Blobs seen;
@@ -272,17 +281,22 @@ TEST(DetectorPro, RunsOnMatrices) {
   for (int call = 0; call < 2; ++call) pro.Detect(&picture, &faces, &count);
   ASSERT_EQ(seen.size(), 2u);
   EXPECT_EQ(seen[0].data, seen[1].data);
+  pro.params.scale.push_back({16, 64});  // tried when the first size shows nothing
+  pro.Detect(&picture, &faces, &count);
+  EXPECT_EQ(seen.size(), 4u);
 
   pro.params.rpn_only = true;  // proposals alone are no faces here
   EXPECT_THROW(pro.Detect(&picture, &faces, &count), kvsdk::core::CV_Common_Exception);
 }
 
-// The picture is drawn half as large. The package's scale factor does not apply.
+// The picture is drawn half as large. What the package says of layout and scaling does not apply.
 TEST(DetectorPro, EveryImageIsPrepared) {
   Detector detector(cv_common_detection_vostrel_pro_create,
                     With(R"(,"resize_type":"fix_size","scale":[[8,32]],"image_scale_factor":0.5,"all_in_one":true,
+                            "is_int8":true,"input_tensor_type":1,"size_divisor":24,
                             "rpn_output_name":[["score","box"]],"stride":[16,8],"anchors":[[1,1,16,8]])"));
   ASSERT_EQ(detector.code, CV_OK);
+  EXPECT_EQ(detector.Threshold(), 0.3f);
   auto& net = dynamic_cast<FakeNet&>(*dynamic_cast<DetectorVostrelProTemp&>(*detector.handle).rpn_net);
   net.named = {{"score", Blob({1, 1, 1, 2}, {0.7f, 0.9f})}, {"box", Blob({1, 4, 1, 2})}};
   const struct {
@@ -292,12 +306,17 @@ TEST(DetectorPro, EveryImageIsPrepared) {
   } images[] = {
       {CV_PIX_FMT_BGR888, 3, 50}, {CV_PIX_FMT_BGR888, 3, 70}, {CV_PIX_FMT_GRAY8, 1, 80}, {CV_PIX_FMT_GRAY8, 1, 90}};
   for (const auto& [format, channels, level] : images) {
-    const TestImage image(format, 64, 16, Bytes(64 * 16 * channels, level));
+    TestImage image(format, 64, 16, Bytes(64 * 16 * channels, level));
+    std::vector<float> planes(3 * 8 * 32, level);
+    if (channels == 3) {  // blue is brighter
+      for (size_t i = 0; i < image.bytes.size(); i += 3) image.bytes[i] = level + 9;
+      std::fill_n(planes.begin(), 8 * 32, level + 9);
+    }
     cv_detection_result_t* faces = nullptr;
     int count = 0;
     EXPECT_EQ(cv_common_detection_vostrel_pro_detect(detector.handle, &image, &faces, &count), CV_OK);
     const std::unique_ptr<cv_detection_result_t[]> owner(faces);
-    EXPECT_EQ(net.seen, std::vector<float>(3 * 8 * 32, level));
+    EXPECT_EQ(net.seen, planes);
     ASSERT_EQ(count, 2);
     EXPECT_EQ(faces[0].rect.left, 33);
     EXPECT_EQ(faces[1].rect.right, 31);
