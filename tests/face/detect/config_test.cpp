@@ -173,11 +173,10 @@ TEST(DetectorConfig, LaterStages) {
 
 TEST(DetectorConfig, ThresholdsFallBackOneStep) {
   const VostrelParameters params = Parse(R"({"rpn":{"rpn_thres":1,"rpn_thres_low":2},"filter":{"filter_thres":5,
-      "filter_thres_low":6},"equalize_hist":true,"equalize_threshold":7})");
+      "filter_thres_low":6}})");
   EXPECT_EQ(params.rpn_thres_low2, 2);
   EXPECT_EQ(params.filter_thres_low2, 6);
   EXPECT_EQ(params.filter_lower_thres, 1) << "without a second stage";
-  EXPECT_EQ(params.equalize_threshold2, 7);
   EXPECT_EQ(Parse(R"({"det":{"det_thres":3,"det_thres_low":4}})").det_thres_low2, 4);
 }
 

@@ -65,9 +65,11 @@ std::string With(const std::string& more) { return std::string("{") + kRpn + mor
 
 TestImage Picture() { return {CV_PIX_FMT_BGR888, 64, 16, Bytes(64 * 16 * 3)}; }
 
-int CreatePair(protector::ModelLoader* loader, FaceDetector** handle) {
-  return cv_common_detection_vostrel_create_with_mode(loader, 1, handle);
+template <int kMode>
+int Create(protector::ModelLoader* loader, FaceDetector** handle) {
+  return cv_common_detection_vostrel_create_with_mode(loader, kMode, handle);
 }
+constexpr auto CreatePair = Create<1>;
 
 }  // namespace
 
@@ -102,7 +104,7 @@ TEST(DetectorPackages, StagesThatMustBeThere) {
 }
 
 TEST(DetectorPackages, DetectAndSettings) {
-  Detector detector(cv_common_detection_vostrel_create, With(""));
+  Detector detector(Create<0>, With(""));
   TestImage picture = Picture();
   cv_detection_result_t* faces = nullptr;
   int count = 0;
@@ -158,8 +160,9 @@ TEST(DetectorPackages, TwoDetectors) {
 
   cv_detection_result_t* merged = nullptr;
   int merged_count = 0, handed = 0;
-  EXPECT_EQ(cv_common_detection_merge(faces, 2, faces + 1, 1, &picture, &merged, &merged_count, &handed), 0);
-  EXPECT_EQ(merged_count, 1);  // the second face is alone in a region
+  EXPECT_EQ(cv_common_detection_merge(faces, 2, faces, 1, &picture, &merged, &merged_count, &handed), 0);
+  ASSERT_EQ(merged_count, 1);  // the first face is alone in a region
+  EXPECT_EQ(merged->rect.left, faces[1].rect.left);
   cv_common_detection_release_result(merged, merged_count);
   cv_common_detection_release_result(faces, count);
   EXPECT_EQ(cv_common_detection_vostrel_detect_merged(judge.handle, finder.handle, &picture, &faces, &count), 0);

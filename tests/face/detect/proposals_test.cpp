@@ -73,7 +73,7 @@ constexpr BoxSizes kSizes{640, 480, 320, 240};
 
 }  // namespace
 
-// Every decoder finds the same objects: two anchors a cell, and nothing that is square or as wide as it is high.
+// Every decoder finds the same objects, by two anchors a cell. No cell, box or scale is square.
 TEST(Proposals, CellsAnchorsAndLimits) {
   const auto fine = [](int channel_of_first_anchor) {
     Maps maps{.width = 8, .height = 7, .score_channels = 4, .anchors = 2};
@@ -90,49 +90,32 @@ TEST(Proposals, CellsAnchorsAndLimits) {
   const BoxSizes sizes{129, 145, 65, 49};  // two pixels across and three down for one of the input
 
   using Scores = std::vector<float>;
+  struct Found {
+    Scores as_set, one_before, one_after, overlapping;  // with the usual limits, and with another one each
+  };
+  const Found one_level{
+      .as_set = {0.9f, 0.8f}, .one_before = {0.9f}, .one_after = {0.9f}, .overlapping = {0.9f, 0.8f, 0.6f}};
+  const Found two_levels{.as_set = {0.9f, 0.8f, 0.7f},
+                         .one_before = {0.9f, 0.8f},
+                         .one_after = {0.9f},
+                         .overlapping = {0.9f, 0.8f, 0.7f, 0.6f}};
+  Found each_level = two_levels, without_end = two_levels;
+  each_level.one_before = {0.9f, 0.7f};        // the limit is not one for all levels together
+  without_end.one_after = without_end.as_set;  // has no last limit
   const struct {
     const char* name;
     std::function<std::vector<DetectionRecord>(const VostrelParameters&)> decode;
-    Scores scores, one_before, one_after, overlapping;  // as set up, and with another limit each
+    Found found;
     bool in_input = false;
   } cases[] = {
-      {"RpnPost",
-       [&](const auto& params) { return RpnPost(params, outputs, sizes); },
-       {0.9f, 0.8f},
-       {0.9f},
-       {0.9f},
-       {0.9f, 0.8f, 0.6f}},
-      {"DecodeFasterRCNN",
-       [&](const auto& params) { return DecodeFasterRCNN(params, outputs_in_turn, 65, 49); },
-       {0.9f, 0.8f},
-       {0.9f},
-       {0.9f},
-       {0.9f, 0.8f, 0.6f},
-       /*in_input=*/true},
-      {"ProProposals",
-       [&](const auto& params) { return ProProposals(params, outputs, sizes); },
-       {0.9f, 0.8f},
-       {0.9f},
-       {0.9f},
-       {0.9f, 0.8f, 0.6f}},
-      {"AllInOnePost",
-       [&](const auto& params) { return AllInOnePost(params, net, sizes, params.rpn_thres); },
-       {0.9f, 0.8f, 0.7f},
-       {0.9f, 0.8f},  // for all levels together
-       {0.9f},
-       {0.9f, 0.8f, 0.7f, 0.6f}},
-      {"MultiLevelRpnPost",
-       [&](const auto& params) { return MultiLevelRpnPost(params, net, sizes); },
-       {0.9f, 0.8f, 0.7f},
-       {0.9f, 0.7f},  // for each level
-       {0.9f},
-       {0.9f, 0.8f, 0.7f, 0.6f}},
-      {"ProAllInOne",
-       [&](const auto& params) { return ProAllInOne(params, net, sizes); },
-       {0.9f, 0.8f, 0.7f},
-       {0.9f, 0.8f},
-       {0.9f, 0.8f, 0.7f},  // has no such limit
-       {0.9f, 0.8f, 0.7f, 0.6f}},
+      {"RpnPost", [&](const auto& params) { return RpnPost(params, outputs, sizes); }, one_level},
+      {"ProProposals", [&](const auto& params) { return ProProposals(params, outputs, sizes); }, one_level},
+      {"DecodeFasterRCNN", [&](const auto& params) { return DecodeFasterRCNN(params, outputs_in_turn, 65, 49); },
+       one_level, /*in_input=*/true},
+      {"AllInOnePost", [&](const auto& params) { return AllInOnePost(params, net, sizes, params.rpn_thres); },
+       two_levels},
+      {"MultiLevelRpnPost", [&](const auto& params) { return MultiLevelRpnPost(params, net, sizes); }, each_level},
+      {"ProAllInOne", [&](const auto& params) { return ProAllInOne(params, net, sizes); }, without_end},
   };
   VostrelParameters params = TwoLevels();
   params.stride_x = {8, 16};
@@ -149,12 +132,12 @@ TEST(Proposals, CellsAnchorsAndLimits) {
       return found;
     };
     const std::vector<DetectionRecord> faces = row.decode(params);
-    EXPECT_EQ(scores([](auto&) {}), row.scores);
-    EXPECT_EQ(scores([](auto& changed) { changed.rpn_pre_topk = 1; }), row.one_before);
-    EXPECT_EQ(scores([](auto& changed) { changed.rpn_aft_topk = 1; }), row.one_after);
-    EXPECT_EQ(scores([](auto& changed) { changed.rpn_nms = changed.det_nms = 1; }), row.overlapping);
+    EXPECT_EQ(scores([](auto&) {}), row.found.as_set);
+    EXPECT_EQ(scores([](auto& changed) { changed.rpn_pre_topk = 1; }), row.found.one_before);
+    EXPECT_EQ(scores([](auto& changed) { changed.rpn_aft_topk = 1; }), row.found.one_after);
+    EXPECT_EQ(scores([](auto& changed) { changed.rpn_nms = changed.det_nms = 1; }), row.found.overlapping);
     EXPECT_EQ(scores([](auto& changed) { changed.rpn_thres = 0.85f; }), Scores{0.9f});
-    ASSERT_EQ(faces.size(), row.scores.size());
+    ASSERT_EQ(faces.size(), row.found.as_set.size());
     if (row.in_input) {
       ExpectBox(faces[0], 25, 16, 40, 21);
       ExpectBox(faces[1], 41, 7, 48, 18);
