@@ -96,6 +96,8 @@ TEST(DetectorInput, Channels) {
   params.is_int8 = true;
   const protector::ShadowBlob bytes = FillBlob(colour, params);
   EXPECT_THAT(std::vector<int>(bytes.data.get(), bytes.data.get() + 6), ElementsAre(10, 20, 30, 40, 50, 60));
+  params.is_int8 = false;
+  EXPECT_EQ(FillBlob(colour, params, bytes).element_type, sdk_cv::ELEMENT_TYPE_FLOAT) << "bytes cannot be used again";
 
   params = Plain();
   params.size_divisor = 4;

@@ -13,11 +13,16 @@ using testing::IsEmpty;
 namespace {
 
 struct Scene {
-  TestImage image{CV_PIX_FMT_GRAY8, 640, 480, Bytes(640 * 480, 100)};
+  explicit Scene(int format = CV_PIX_FMT_GRAY8, int channels = 1, int width = 640, int height = 480)
+      : channels(channels), image(format, width, height, Bytes(width * height * channels, 100)) {}
+
+  int channels;
+  TestImage image;
 
   void Fill(const cv_rect_t& rect, uint8_t value) {
     for (int y = rect.top; y <= rect.bottom; ++y)
-      std::fill_n(&image.bytes[y * 640 + rect.left], rect.right - rect.left + 1, value);
+      std::fill_n(&image.bytes[(y * image.width + rect.left) * channels], (rect.right - rect.left + 1) * channels,
+                  value);
   }
   // Positions of the faces that stay.
   std::vector<int> Merge(const std::vector<cv_rect_t>& faces, const std::vector<cv_rect_t>& regions) {
@@ -50,11 +55,22 @@ TEST(MergeDetections, RegionsJudgeFaces) {
   EXPECT_THAT(Scene().Merge({inside}, {kRegion, {0, 0, 50, 50}}), ElementsAre(0)) << "the last region decides";
 }
 
+// Below 0.06 of the shorter side of the image, measured along it.
+TEST(MergeDetections, SmallFaces) {
+  const cv_rect_t flat{10, 10, 70, 30}, narrow{10, 10, 30, 70}, enough{10, 10, 45, 45};
+  EXPECT_THAT(Scene().Merge({flat, narrow, enough}, {kRegion}), ElementsAre(1, 2));
+  EXPECT_THAT(Scene(CV_PIX_FMT_GRAY8, 1, 480, 640).Merge({flat, narrow, enough}, {kRegion}), ElementsAre(0, 2));
+}
+
 TEST(MergeDetections, TwoFacesInARegion) {
   const cv_rect_t left{200, 200, 259, 259}, right{300, 200, 359, 259}, low{120, 380, 179, 439};
-  Scene scene;
-  scene.Fill(left, 60);
-  EXPECT_THAT(scene.Merge({right, left}, {kRegion}), ElementsAre(1)) << "clearly darker";
+  for (const auto& [format, channels] :
+       {std::pair{CV_PIX_FMT_GRAY8, 1}, {CV_PIX_FMT_BGR888, 3}, {CV_PIX_FMT_BGRA8888, 4}})
+    for (int darker : {0, 1}) {
+      Scene scene(format, channels);
+      scene.Fill(darker == 0 ? right : left, 60);
+      EXPECT_THAT(scene.Merge({right, left}, {kRegion}), ElementsAre(darker)) << channels;
+    }
   EXPECT_THAT(Scene().Merge({left, right}, {kRegion}), IsEmpty()) << "much alike";
   EXPECT_THAT(Scene().Merge({low, right}, {kRegion}), ElementsAre(0)) << "the lower one";
   // The centres lie at these parts of the region. One difference is enough: of how central they are, of the distance
@@ -66,6 +82,8 @@ TEST(MergeDetections, TwoFacesInARegion) {
   EXPECT_THAT(Scene().Merge({at(0.3f, 0.3f), at(0.45f, 0.45f)}, {kRegion}), ElementsAre(1));
   EXPECT_THAT(Scene().Merge({at(0.32f, 0.32f), at(0.5f, 0.08f)}, {kRegion}), ElementsAre(0));
   EXPECT_THAT(Scene().Merge({at(0.5f, 0.45f), at(0.5f, 0.2f)}, {kRegion}), ElementsAre(0));
+  EXPECT_THAT(Scene().Merge({left, right}, {kRegion, {195, 100, 600, 359}}), ElementsAre(1))
+      << "near the second's edge";
   // One outside stays, and the worse one when an earlier region does not hold it.
   EXPECT_THAT(Scene().Merge({{10, 10, 60, 60}, right, low}, {kRegion}), ElementsAre(0, 2));
   EXPECT_THAT(Scene().Merge({right, low}, {{0, 0, 50, 50}, kRegion}), ElementsAre(0, 1));

@@ -271,6 +271,10 @@ TEST(Proposals, AllInOne) {
   EXPECT_EQ(faces[0].label, 221488);
   EXPECT_EQ(faces[1].label, 221488);
   EXPECT_EQ(faces[2].label, 37017);
+  for (const auto& [right, label] : {std::pair{4.0f, 37017}, {6.0f, 221488}}) {  // 0.8 is nearly square, 1.2 is not
+    params.anchors = {{{0, 0, right, 5}}, {{0, 0, right, 5}}};
+    EXPECT_EQ(AllInOnePost(params, net, same, 0.5f).back().label, label);
+  }
   params.keep_label = params.ignore_orientation = true;
   EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].label, 1);
   EXPECT_EQ(AllInOnePost(params, net, same, 0.5f)[0].orientation, 0);
