@@ -46,7 +46,8 @@ TEST(Clahe, RowsAndColumnsAreAlike) {
       for (int x = 0; x < kWidth; ++x) to[x * kHeight + y] = from[y * kWidth + x];
     return to;
   };
-  const uint8_t before = pixels.back() = pixels[52 * kWidth + 63];  // both in the last half tile
+  const uint8_t before = pixels[52 * kWidth + 63];
+  pixels.back() = before;  // both in the last half tile
   std::vector<uint8_t> turned = turn(pixels);
   Clahe wide{.regions_x = 4, .regions_y = 8}, high{.regions_x = 8, .regions_y = 4};
   wide.Apply(pixels.data(), kWidth, kHeight);

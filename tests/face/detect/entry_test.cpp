@@ -80,19 +80,19 @@ TEST(DetectorPackages, StagesThatMustBeThere) {
     int code;
     float threshold;
   } cases[] = {
-      {With(""), {"rpn"}, 0, 0.3f},
-      {With(""), {"other"}, -8, -1},
-      {With(R"(,"det":{"det_mod":"det","det_thres":0.4,"det_thres_low2":0.2})"), {"rpn", "det"}, 0, 0.2f},
-      {With(R"(,"det":{"det_mod":"det"})"), {"rpn"}, -8, -1},
-      {With(R"(,"filter":{"filter_thres":0.6,"filter_thres_low2":0.1})"), {"rpn", "filter"}, 0, 0.1f},
-      {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn"}, -8, -1},
-      {With(""), {"rpn", "face_deploy_x48_bbox"}, 0, 0.7f},
-      {"{", {"rpn"}, -8, -1},
+      {With(""), {"rpn"}, CV_OK, 0.3f},
+      {With(""), {"other"}, CV_E_MODEL_FAILED, -1},
+      {With(R"(,"det":{"det_mod":"det","det_thres":0.4,"det_thres_low2":0.2})"), {"rpn", "det"}, CV_OK, 0.2f},
+      {With(R"(,"det":{"det_mod":"det"})"), {"rpn"}, CV_E_MODEL_FAILED, -1},
+      {With(R"(,"filter":{"filter_thres":0.6,"filter_thres_low2":0.1})"), {"rpn", "filter"}, CV_OK, 0.1f},
+      {With(R"(,"filter":{"filter_thres":0.6})"), {"rpn"}, CV_E_MODEL_FAILED, -1},
+      {With(""), {"rpn", "face_deploy_x48_bbox"}, CV_OK, 0.7f},
+      {"{", {"rpn"}, CV_E_MODEL_FAILED, -1},
   };
   for (const auto& row : cases) {
     const Detector detector(cv_common_detection_vostrel_create, row.parameters, row.networks);
     EXPECT_EQ(detector.code, row.code) << row.parameters;
-    EXPECT_EQ(detector.handle != nullptr, row.code == 0);
+    EXPECT_EQ(detector.handle != nullptr, row.code == CV_OK);
     EXPECT_EQ(detector.Threshold(), row.threshold) << row.parameters;
   }
   const Detector incomplete(cv_common_detection_vostrel_create,
@@ -109,7 +109,7 @@ TEST(DetectorPackages, DetectAndSettings) {
   cv_detection_result_t* faces = nullptr;
   int count = 0;
   const auto detect = [&] {
-    EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), 0);
+    EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), CV_OK);
     cv_common_detection_release_result(faces, count);
     return count;
   };
@@ -128,11 +128,12 @@ TEST(DetectorPackages, DetectAndSettings) {
   faces = reinterpret_cast<cv_detection_result_t*>(1);
   EXPECT_EQ(detect(), 0);
   EXPECT_EQ(faces, nullptr);
-  EXPECT_EQ(cv_common_detection_vostrel_detect(nullptr, nullptr, nullptr, nullptr), -2);
+  EXPECT_EQ(cv_common_detection_vostrel_detect(nullptr, nullptr, nullptr, nullptr), CV_E_INVALID_HANDLE);
   picture.data = nullptr;
-  EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), -1);
-  EXPECT_EQ(cv_common_detection_vostrel_create(nullptr, &detector.handle), -1);
-  EXPECT_EQ(cv_common_detection_vostrel_create_with_mode(detector.loader.get(), 2, &detector.handle), -1);
+  EXPECT_EQ(cv_common_detection_vostrel_detect(detector.handle, &picture, &faces, &count), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_detection_vostrel_create(nullptr, &detector.handle), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_detection_vostrel_create_with_mode(detector.loader.get(), 2, &detector.handle),
+            CV_E_INVALID_ARGUMENT);
 }
 
 TEST(DetectorPackages, FromAFile) {
@@ -152,20 +153,20 @@ TEST(DetectorPackages, TwoDetectors) {
   TestImage picture = Picture();
   cv_detection_result_t* faces = nullptr;
   int count = 0;
-  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(finder.handle, judge.handle, &picture, &faces, &count), 0);
+  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(finder.handle, judge.handle, &picture, &faces, &count), CV_OK);
   EXPECT_EQ(count, 3);  // nothing judges them
   cv_common_detection_release_result(faces, count);
-  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(finder.handle, finder.handle, &picture, &faces, &count), 0);
+  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(finder.handle, finder.handle, &picture, &faces, &count), CV_OK);
   EXPECT_EQ(count, 2);  // the last region drops its own face
 
   cv_detection_result_t* merged = nullptr;
   int merged_count = 0, handed = 0;
-  EXPECT_EQ(cv_common_detection_merge(faces, 2, faces, 1, &picture, &merged, &merged_count, &handed), 0);
+  EXPECT_EQ(cv_common_detection_merge(faces, 2, faces, 1, &picture, &merged, &merged_count, &handed), CV_OK);
   ASSERT_EQ(merged_count, 1);  // the first face is alone in a region
   EXPECT_EQ(merged->rect.left, faces[1].rect.left);
   cv_common_detection_release_result(merged, merged_count);
   cv_common_detection_release_result(faces, count);
-  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(judge.handle, finder.handle, &picture, &faces, &count), 0);
+  EXPECT_EQ(cv_common_detection_vostrel_detect_merged(judge.handle, finder.handle, &picture, &faces, &count), CV_OK);
   EXPECT_EQ(faces, nullptr);
   EXPECT_EQ(count, 0);
 }
@@ -175,14 +176,14 @@ TEST(DetectorPackages, Family) {
     const char *name, *parameters;
     int code, family;
   } cases[] = {
-      {"M_Vostrel", R"({"det":{},"rpn":{"rpn_output_orientation":true}})", 0, 7},
-      {"M_Vostrel", R"({"det":null,"rpn":{"rpn_output_orientation":true}})", 0, 5},
-      {"M_Vostrel", "{}", 0, 1},
-      {"M_Vostrel", "{", -8, 0},
-      {"M_Quenlix_Vostrel", "{", 0, 1},
-      {"M_Dabrin", "{", 0, 1},
-      {"M_Mollvane", "{", 0, 1},
-      {"M_Other", "{}", -8, 0},
+      {"M_Vostrel", R"({"det":{},"rpn":{"rpn_output_orientation":true}})", CV_OK, 7},
+      {"M_Vostrel", R"({"det":null,"rpn":{"rpn_output_orientation":true}})", CV_OK, 5},
+      {"M_Vostrel", "{}", CV_OK, 1},
+      {"M_Vostrel", "{", CV_E_MODEL_FAILED, 0},
+      {"M_Quenlix_Vostrel", "{", CV_OK, 1},
+      {"M_Dabrin", "{", CV_OK, 1},
+      {"M_Mollvane", "{", CV_OK, 1},
+      {"M_Other", "{}", CV_E_MODEL_FAILED, 0},
   };
   for (const auto& row : cases) {
     const Detector package(cv_common_detection_vostrel_create, DetectorPackage(row.parameters, {}, row.name));
@@ -197,7 +198,7 @@ TEST(ClassPair, TurnsTheObject) {
       R"(,"extend_process_param":{"orient":{"classtypes":["back","car","plate"],"detect_label":)";
   Detector detector(CreatePair, With(orient + R"("car"}})"));
   const Detector of_plates(CreatePair, With(orient + R"("plate"}})"));
-  ASSERT_EQ(detector.code, 0);
+  ASSERT_EQ(detector.code, CV_OK);
   auto& adapter = dynamic_cast<DetectorVostrelLicenseAdapter&>(*detector.handle);
   EXPECT_EQ(adapter.pair.detect_label, 1);
   // Objects with labels 1 and 2 come from the all-in-one decoder.
@@ -246,8 +247,8 @@ TEST(ClassPair, TurnsTheObject) {
 
   EXPECT_EQ(
       Detector(CreatePair, With(R"(,"extend_process_param":{"orient":{"classtypes":[],"detect_label":"car"}})")).code,
-      -8);
-  EXPECT_EQ(Detector(CreatePair, With("")).code, 0);
+      CV_E_MODEL_FAILED);
+  EXPECT_EQ(Detector(CreatePair, With("")).code, CV_OK);
 }
 
 TEST(DetectorPro, RunsOnMatrices) {
@@ -255,7 +256,7 @@ TEST(DetectorPro, RunsOnMatrices) {
                     With(R"(,"det":{"det_mod":"det","det_thres":0.8},"resize_type":"fix_range","scale":[[8,32]],
                             "stride":[8,8],"anchors":[[1,1,8,8]])"),
                     {"rpn", "det"});
-  ASSERT_EQ(detector.code, 0);
+  ASSERT_EQ(detector.code, CV_OK);
   EXPECT_EQ(detector.Threshold(), 0.8f);
   auto& pro = dynamic_cast<DetectorVostrelProTemp&>(*detector.handle);
   pro.det_net =
@@ -264,7 +265,7 @@ TEST(DetectorPro, RunsOnMatrices) {
   TestImage picture = Picture();
   cv_detection_result_t* faces = nullptr;
   int count = 0;
-  EXPECT_EQ(cv_common_detection_vostrel_pro_detect(detector.handle, &picture, &faces, &count), 0);
+  EXPECT_EQ(cv_common_detection_vostrel_pro_detect(detector.handle, &picture, &faces, &count), CV_OK);
   const std::unique_ptr<cv_detection_result_t[]> owner(faces);
   ASSERT_EQ(count, 1);  // a score equal to the threshold is not enough
   EXPECT_EQ(faces->rect.left, 33);

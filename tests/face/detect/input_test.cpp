@@ -57,7 +57,7 @@ TEST(DetectorInput, Plan) {
       PlanResize("fix_range", 640, 480, entry, false);
       ADD_FAILURE();
     } catch (const kvsdk::core::CV_Common_Exception& error) {
-      EXPECT_EQ(error.code, -4);
+      EXPECT_EQ(error.code, CV_E_OPERATION_FAILED);
     }
   }
 }
@@ -73,8 +73,8 @@ TEST(DetectorInput, NearestPixels) {
   TestImage colour(CV_PIX_FMT_BGR888, 3, 2, Bytes(18)), nv21(CV_PIX_FMT_NV21, 2, 2, Bytes(6));
   EXPECT_EQ(ResizeNearest(&from_colour, &colour), 0);  // halves go up
   EXPECT_THAT(colour.bytes, ElementsAre(1, 2, 3, 4, 5, 6, 4, 5, 6, 7, 8, 9, 10, 11, 12, 10, 11, 12));
-  EXPECT_EQ(ResizeNearest(&from, &colour), -4);
-  EXPECT_EQ(ResizeNearest(&nv21, &nv21), -4);
+  EXPECT_EQ(ResizeNearest(&from, &colour), CV_E_OPERATION_FAILED);
+  EXPECT_EQ(ResizeNearest(&nv21, &nv21), CV_E_OPERATION_FAILED);
 }
 
 TEST(DetectorInput, Channels) {

@@ -93,7 +93,7 @@ TEST(MergeDetections, TwoFacesInARegion) {
   faces[0].rect = left, faces[1].rect = right, region.rect = kRegion;
   int count;
   cv_detection_result_t* out;
-  EXPECT_EQ(kvsdk::MergeDetections(faces, 2, &region, 1, &colour.image, &out, &count, &count), -1);
+  EXPECT_EQ(kvsdk::MergeDetections(faces, 2, &region, 1, &colour.image, &out, &count, &count), CV_E_INVALID_ARGUMENT);
 }
 
 TEST(MergeDetections, ManyFacesInARegion) {
@@ -119,5 +119,5 @@ TEST(MergeDetections, WithoutWork) {
   EXPECT_EQ(count, 1);
   EXPECT_EQ(kind, -1);
   EXPECT_EQ(kvsdk::MergeDetections(nullptr, 0, &face, 1, nullptr, nullptr, nullptr, nullptr), 0);
-  EXPECT_EQ(kvsdk::MergeDetections(&face, 1, &face, 1, nullptr, &out, &count, &kind), -1);
+  EXPECT_EQ(kvsdk::MergeDetections(&face, 1, &face, 1, nullptr, &out, &count, &kind), CV_E_INVALID_ARGUMENT);
 }

@@ -64,7 +64,7 @@ void ExpectPackageError(Call call, const char* what) {
     call();
     ADD_FAILURE() << what;
   } catch (const kvsdk::core::CV_Common_Exception& error) {
-    EXPECT_EQ(error.code, -4) << what;
+    EXPECT_EQ(error.code, CV_E_OPERATION_FAILED) << what;
   }
 }
 

@@ -346,16 +346,16 @@ TEST(DetectorVostrel, BrokenImagesAndPackages) {
     return 0;
   };
   detector->params.inputimage_format = CV_PIX_FMT_BGRA8888;
-  EXPECT_EQ(code(), -4);
+  EXPECT_EQ(code(), CV_E_OPERATION_FAILED);
   detector->params.inputimage_format = CV_PIX_FMT_BGR888;
   detector->params.resize_type = "fix_range";
-  EXPECT_EQ(code(), -4);
+  EXPECT_EQ(code(), CV_E_OPERATION_FAILED);
   detector->params.resize_type = "none";
   picture.Fill(0, 0, 96, 64, 255);
   detector->params.pod_name = "mask_rcnn";
   EXPECT_EQ(code(), 0);
   detector->params.pod_name = "faster_rcnn";
-  EXPECT_EQ(code(), -4) << "no scores of background and face";
+  EXPECT_EQ(code(), CV_E_OPERATION_FAILED) << "no scores of background and face";
 }
 
 TEST(DetectorVostrel, ResultRecords) {
