@@ -250,6 +250,15 @@ void AddSecondScores(const VostrelParameters& params, protector::CaffeModel& net
   }
 }
 
+// Classes of the package's list get one label for nearly square boxes and one for the others.
+int LabelOf(const VostrelParameters& params, int index, const DetectionRecord& record) {
+  constexpr int kFace = 1, kSquare = 37017, kOblong = 221488;
+  if (params.keep_label) return index;
+  if (!params.class_map.contains(index)) return kFace;
+  const double ratio = (record.right - record.left) / (record.bottom - record.top);
+  return ratio > 0.8 && ratio < 1.2 ? kSquare : kOblong;
+}
+
 }  // namespace
 
 std::vector<DetectionRecord> RpnPost(const VostrelParameters& params, const Outputs& outputs, const BoxSizes& sizes) {
@@ -282,12 +291,7 @@ std::vector<DetectionRecord> AllInOnePost(const VostrelParameters& params, prote
   std::vector<DetectionRecord> records;
   for (const Candidate& candidate : levels.Best({ByScore, limit, threshold, -1, true})) {
     DetectionRecord record = Record(MapToImage(levels.DecodedBox(candidate.anchor), sizes), candidate);
-    // Classes of the package's list get one label for nearly square boxes and one for the others.
-    const double ratio = (record.right - record.left) / (record.bottom - record.top);
-    record.label = params.keep_label                             ? candidate.index
-                   : !params.class_map.contains(candidate.index) ? 1
-                   : ratio > 0.8 && ratio < 1.2                  ? 37017
-                                                                 : 221488;
+    record.label = LabelOf(params, candidate.index, record);
     record.orientation = params.ignore_orientation ? 0 : candidate.index;
     records.push_back(std::move(record));
   }
