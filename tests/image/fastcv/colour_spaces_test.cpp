@@ -3,9 +3,8 @@
 #include <cmath>
 #include <vector>
 
-#include "image/fastcv/colour.h"
+#include "image/fastcv/entry.h"
 #include "image/fastcv/lab_tables.h"
-#include "image/imgcore/colour_check.h"
 
 namespace QMT::fastcv {
 namespace {
@@ -32,9 +31,9 @@ struct ByteCase {
 };
 
 TEST(ColourSpaces, ConvertsBytes) {
-  const auto to_ycc = armBGR2YCrCbImage<u8, 3, u8, 3>, from_ycc = armYCrCb2BGRImage<u8, 3, u8, 3>;
-  const auto to_hsv = armBGR2HSVImage<u8, 3, u8, 3>, from_hsv = armHSV2BGRImage<u8, 3, u8, 3>;
-  const auto to_lab = armBGR2LABImage<u8, 3, u8, 3>, from_lab = armLAB2BGRImage<u8, 3, u8, 3>;
+  const auto to_ycc = Entry<u8, BGR2YCrCbImage<u8, 3, u8, 3>>, from_ycc = Entry<u8, YCrCb2BGRImage<u8, 3, u8, 3>>;
+  const auto to_hsv = Entry<u8, BGR2HSVImage<u8, 3, u8, 3>>, from_hsv = Entry<u8, HSV2BGRImage<u8, 3, u8, 3>>;
+  const auto to_lab = Entry<u8, BGR2LABImage<u8, 3, u8, 3>>, from_lab = Entry<u8, LAB2BGRImage<u8, 3, u8, 3>>;
   const ByteCase kCases[] = {
       {to_ycc, {0, 0, 0}, {0, 128, 128}, {}},
       {to_ycc, {0, 0, 255}, {76, 255, 85}, {}},
@@ -82,9 +81,12 @@ TEST(ColourSpaces, ConvertsBytes) {
 }
 
 TEST(ColourSpaces, ConvertsFloats) {
-  const auto to_ycc = armBGR2YCrCbImage<float, 3, float, 3>, from_ycc = armYCrCb2BGRImage<float, 3, float, 3>;
-  const auto to_hsv = armBGR2HSVImage<float, 3, float, 3>, from_hsv = armHSV2BGRImage<float, 3, float, 3>;
-  const auto to_lab = armBGR2LABImage<float, 3, float, 3>, from_lab = armLAB2BGRImage<float, 3, float, 3>;
+  const auto to_ycc = Entry<float, BGR2YCrCbImage<float, 3, float, 3>>,
+             from_ycc = Entry<float, YCrCb2BGRImage<float, 3, float, 3>>;
+  const auto to_hsv = Entry<float, BGR2HSVImage<float, 3, float, 3>>,
+             from_hsv = Entry<float, HSV2BGRImage<float, 3, float, 3>>;
+  const auto to_lab = Entry<float, BGR2LABImage<float, 3, float, 3>>,
+             from_lab = Entry<float, LAB2BGRImage<float, 3, float, 3>>;
   const struct {
     Kernel<float> run;
     Pixel<float> in, out;
@@ -121,12 +123,12 @@ template <class T>
 void ExpectFourthChannelApart() {
   const struct {
     Kernel<T> with_three, with_four;
-  } kFrom[] = {{armBGR2YCrCbImage<T, 3, T, 3>, armBGR2YCrCbImage<T, 4, T, 3>},
-               {armBGR2HSVImage<T, 3, T, 3>, armBGR2HSVImage<T, 4, T, 3>},
-               {armBGR2LABImage<T, 3, T, 3>, armBGR2LABImage<T, 4, T, 3>}},
-    kTo[] = {{armYCrCb2BGRImage<T, 3, T, 3>, armYCrCb2BGRImage<T, 3, T, 4>},
-             {armHSV2BGRImage<T, 3, T, 3>, armHSV2BGRImage<T, 3, T, 4>},
-             {armLAB2BGRImage<T, 3, T, 3>, armLAB2BGRImage<T, 3, T, 4>}};
+  } kFrom[] = {{Entry<T, BGR2YCrCbImage<T, 3, T, 3>>, Entry<T, BGR2YCrCbImage<T, 4, T, 3>>},
+               {Entry<T, BGR2HSVImage<T, 3, T, 3>>, Entry<T, BGR2HSVImage<T, 4, T, 3>>},
+               {Entry<T, BGR2LABImage<T, 3, T, 3>>, Entry<T, BGR2LABImage<T, 4, T, 3>>}},
+    kTo[] = {{Entry<T, YCrCb2BGRImage<T, 3, T, 3>>, Entry<T, YCrCb2BGRImage<T, 3, T, 4>>},
+             {Entry<T, HSV2BGRImage<T, 3, T, 3>>, Entry<T, HSV2BGRImage<T, 3, T, 4>>},
+             {Entry<T, LAB2BGRImage<T, 3, T, 3>>, Entry<T, LAB2BGRImage<T, 3, T, 4>>}};
   const auto colour = Noise<T>(3);
   const Pixel<T> with_alpha = {colour[0], colour[1], colour[2], 7};
   for (const auto& [three, four] : kFrom) {

@@ -1,6 +1,4 @@
-#include "image/fastcv/colour.h"
-
-#include "image/imgcore/colour_check.h"
+#include "image/fastcv/entry.h"
 
 namespace QMT::fastcv {
 namespace {
@@ -17,24 +15,24 @@ struct Row {
 
 template <class T>
 const Row<T> kReorderings[] = {
-    {"BGR2BGRA", armBGR2BGRAImage<T, 3, T, 4>, "BGR", "BGRA"},
-    {"BGRA2BGR", armBGRA2BGRImage<T, 4, T, 3>, "BGRA", "BGR"},
-    {"BGR2RGB 3 to 3", armBGR2RGBImage<T, 3, T, 3>, "BGR", "RGB"},
-    {"BGR2RGB 3 to 4", armBGR2RGBImage<T, 3, T, 4>, "BGR", "RGBA"},
-    {"BGR2RGB 4 to 3", armBGR2RGBImage<T, 4, T, 3>, "BGRA", "RGB"},
-    {"BGR2RGB 4 to 4", armBGR2RGBImage<T, 4, T, 4>, "BGRA", "RGBA"},
-    {"BGR2ABGR 3 to 4", armBGR2ABGRImage<T, 3, T, 4>, "BGR", "ABGR"},
-    {"BGR2ABGR 4 to 3", armBGR2ABGRImage<T, 4, T, 3>, "ABGR", "BGR"},
-    {"GRAY2BGR", armGRAY2BGRImage<T, 1, T, 3>, "Y", "BGR"},
-    {"GRAY2BGRA", armGRAY2BGRImage<T, 1, T, 4>, "Y", "BGRA"},
+    {"BGR2BGRA", Entry<T, BGR2BGRAImage<T, 3, T, 4>>, "BGR", "BGRA"},
+    {"BGRA2BGR", Entry<T, BGRA2BGRImage<T, 4, T, 3>>, "BGRA", "BGR"},
+    {"BGR2RGB 3 to 3", Entry<T, BGR2RGBImage<T, 3, T, 3>>, "BGR", "RGB"},
+    {"BGR2RGB 3 to 4", Entry<T, BGR2RGBImage<T, 3, T, 4>>, "BGR", "RGBA"},
+    {"BGR2RGB 4 to 3", Entry<T, BGR2RGBImage<T, 4, T, 3>>, "BGRA", "RGB"},
+    {"BGR2RGB 4 to 4", Entry<T, BGR2RGBImage<T, 4, T, 4>>, "BGRA", "RGBA"},
+    {"BGR2ABGR 3 to 4", Entry<T, BGR2ABGRImage<T, 3, T, 4>>, "BGR", "ABGR"},
+    {"BGR2ABGR 4 to 3", Entry<T, BGR2ABGRImage<T, 4, T, 3>>, "ABGR", "BGR"},
+    {"GRAY2BGR", Entry<T, GRAY2BGRImage<T, 1, T, 3>>, "Y", "BGR"},
+    {"GRAY2BGRA", Entry<T, GRAY2BGRImage<T, 1, T, 4>>, "Y", "BGRA"},
     {"GRAY2RGB", armGRAY2RGBImage<T, 1, T, 3>, "Y", "RGB"},
     {"GRAY2RGBA", armGRAY2RGBImage<T, 1, T, 4>, "Y", "RGBA"},
-    {"GRAY2ABGR", armABGR2GRAYImage<T, 1, T, 4>, "Y", "ABGR"},
-    {"BGR2GRAY", armBGR2GRAYImage<T, 3, T, 1>, "BGR", "Y"},
-    {"BGRA2GRAY", armBGR2GRAYImage<T, 4, T, 1>, "BGRA", "Y"},
-    {"RGB2GRAY", armRGB2GRAYImage<T, 3, T, 1>, "RGB", "Y"},
-    {"RGBA2GRAY", armRGB2GRAYImage<T, 4, T, 1>, "RGBA", "Y"},
-    {"ABGR2GRAY", armABGR2GRAYImage<T, 4, T, 1>, "ABGR", "Y"},
+    {"GRAY2ABGR", Entry<T, ABGR2GRAYImage<T, 1, T, 4>>, "Y", "ABGR"},
+    {"BGR2GRAY", Entry<T, BGR2GRAYImage<T, 3, T, 1>>, "BGR", "Y"},
+    {"BGRA2GRAY", Entry<T, BGR2GRAYImage<T, 4, T, 1>>, "BGRA", "Y"},
+    {"RGB2GRAY", Entry<T, RGB2GRAYImage<T, 3, T, 1>>, "RGB", "Y"},
+    {"RGBA2GRAY", Entry<T, RGB2GRAYImage<T, 4, T, 1>>, "RGBA", "Y"},
+    {"ABGR2GRAY", Entry<T, ABGR2GRAYImage<T, 4, T, 1>>, "ABGR", "Y"},
 };
 
 TEST(FastColour, ReordersChannelsAndWeighsGray) {
@@ -70,8 +68,8 @@ TEST(FastColour, ReadsRgb565WithTheHighByteFirst) {
     for (int width : {1, 8, 19}) {
       std::vector<u8> row, colour(3 * width), grays(width);
       for (int x = 0; x < width; ++x) row.insert(row.end(), in, in + 2);
-      armRGB5652BGRImage<u8, 2, u8, 3>(1, width, 2 * width, row.data(), 3 * width, colour.data());
-      armRGB5652GRAYImage<u8, 2, u8, 1>(1, width, 2 * width, row.data(), width, grays.data());
+      Entry<u8, RGB5652BGRImage<u8, 2, u8, 3>>(1, width, 2 * width, row.data(), 3 * width, colour.data());
+      Entry<u8, RGB5652GRAYImage<u8, 2, u8, 1>>(1, width, 2 * width, row.data(), width, grays.data());
       for (int x = 0; x < width; ++x) {
         EXPECT_TRUE(std::equal(bgr, bgr + 3, &colour[3 * x]));
         EXPECT_EQ(grays[x], gray);
@@ -89,13 +87,25 @@ constexpr Encoding kPlanesEncoding = {20,
                                       {460324, -305135, -155188, 134742016},
                                       {-74448, -385875, 460324, 134742016}};
 
+struct YuvRow {
+  const char* name;
+  Kernel<u8> run;
+  Place place;
+  const char* pixel;
+};
+
+bool HasPlanes(Place place) { return place == Place::kTwoToARow || place == Place::kPackedPlanes; }
+void ExpectDecoding(const YuvRow& row, const Sweep& sweep) {
+  colour_check::ExpectDecoding(row.name, row.run, HasPlanes(row.place) ? kPlanesDecoding : kPairsDecoding, row.place,
+                               row.pixel, sweep);
+}
+void ExpectEncoding(const YuvRow& row, const Sweep& sweep) {
+  colour_check::ExpectEncoding(row.name, row.run, HasPlanes(row.place) ? kPlanesEncoding : kPairsEncoding, row.place,
+                               row.pixel, sweep);
+}
+
 TEST(FastColour, DecodesYuv) {
-  const struct {
-    const char* name;
-    Kernel<u8> run;
-    Place place;
-    const char* to;
-  } kRows[] = {
+  const YuvRow kRows[] = {
       {"NV212BGR", armNV212BGRImage<u8, 1, u8, 3>, Place::kPairsVu, "BGR"},
       {"NV212BGRA", armNV212BGRImage<u8, 1, u8, 4>, Place::kPairsVu, "BGRA"},
       {"NV212RGB", armNV212RGBImage<u8, 1, u8, 3>, Place::kPairsVu, "RGB"},
@@ -109,19 +119,11 @@ TEST(FastColour, DecodesYuv) {
       {"I4202RGB", armI4202RGBImage<u8, 1, u8, 3>, Place::kTwoToARow, "RGB"},
       {"I4202RGBA", armI4202RGBImage<u8, 1, u8, 4>, Place::kTwoToARow, "RGBA"},
   };
-  for (const auto& [name, run, place, to] : kRows) {
-    const bool planes = place == Place::kTwoToARow;
-    ExpectDecoding(name, run, planes ? kPlanesDecoding : kPairsDecoding, place, to, {.odd_sizes = !planes});
-  }
+  for (const YuvRow& row : kRows) ExpectDecoding(row, {.odd_sizes = !HasPlanes(row.place)});
 }
 
 TEST(FastColour, EncodesYuv) {
-  const struct {
-    const char* name;
-    Kernel<u8> run;
-    Place place;
-    const char* from;
-  } kRows[] = {
+  const YuvRow kRows[] = {
       {"BGR2NV21", armBGR2NV21Image<u8, 3, u8, 1>, Place::kPairsVu, "BGR"},
       {"BGRA2NV21", armBGR2NV21Image<u8, 4, u8, 1>, Place::kPairsVu, "BGRA"},
       {"RGB2NV21", armRGB2NV21Image<u8, 3, u8, 1>, Place::kPairsVu, "RGB"},
@@ -135,10 +137,7 @@ TEST(FastColour, EncodesYuv) {
       {"RGB2I420", armRGB2I420Image<u8, 3, u8, 1>, Place::kTwoToARow, "RGB"},
       {"RGBA2I420", armRGB2I420Image<u8, 4, u8, 1>, Place::kTwoToARow, "RGBA"},
   };
-  for (const auto& [name, run, place, from] : kRows) {
-    const bool planes = place == Place::kTwoToARow;
-    ExpectEncoding(name, run, planes ? kPlanesEncoding : kPairsEncoding, place, from, {.odd_sizes = !planes});
-  }
+  for (const YuvRow& row : kRows) ExpectEncoding(row, {.odd_sizes = !HasPlanes(row.place)});
 }
 
 // Black, with red at the top left, blue at the top right, green at the bottom left and white at the bottom right.
@@ -161,25 +160,68 @@ TEST(FastColour, PacksTwoChromaRowsOfI420IntoOne) {
                                                                            128, 240, 128, 128, 7, 7, 7, 7}));
 }
 
-TEST(FastColour, PlaneFormsEqualTheirOneBufferForms) {
-  const int height = 6, width = 20;
-  const auto image = Noise<u8>(height * width * 3);
-  std::vector<u8> nv21(height * width * 3 / 2), i420 = nv21, planes = nv21, colour = image, expected = image;
-  const int luma = height * width;
-  armBGR2NV21Image<u8, 3, u8, 1>(height, width, 3 * width, image.data(), width, nv21.data());
-  armBGR2NV21Image<u8, 3, u8, 1>(height, width, 3 * width, image.data(), width, planes.data(), &planes[luma]);
-  EXPECT_EQ(planes, nv21);
-  armBGR2I420Image<u8, 3, u8, 1>(height, width, 3 * width, image.data(), width, i420.data());
-  armBGR2I420Image<u8, 3, u8, 1>(height, width, 3 * width, image.data(), width, width / 2, width / 2, planes.data(),
-                                 &planes[luma], &planes[luma * 5 / 4]);
-  EXPECT_EQ(planes, i420);
-  armNV212BGRImage<u8, 1, u8, 3>(height, width, width, nv21.data(), 3 * width, expected.data());
-  armNV212BGRImage<u8, 1, u8, 3>(height, width, width, nv21.data(), &nv21[luma], 3 * width, colour.data());
-  EXPECT_EQ(colour, expected);
-  armI4202BGRImage<u8, 1, u8, 3>(height, width, width, i420.data(), 3 * width, expected.data());
-  armI4202BGRImage<u8, 1, u8, 3>(height, width, width, width / 2, width / 2, i420.data(), &i420[luma],
-                                 &i420[luma * 5 / 4], 3 * width, colour.data());
-  EXPECT_EQ(colour, expected);
+TEST(FastColour, EntryPointsServeOneHeaderAndPlanes) {
+  const YuvRow kDecoders[] = {
+      {"NV212BGR", FromYuv<NV212BGRImage<u8, 1, u8, 3>>, Place::kPairsVu, "BGR"},
+      {"NV212BGR, planes", Apart<NV212BGRImage<u8, 1, u8, 3>>, Place::kPackedVu, "BGR"},
+      {"NV212BGRA", FromYuv<NV212BGRImage<u8, 1, u8, 4>>, Place::kPairsVu, "BGRA"},
+      {"NV212BGRA, planes", Apart<NV212BGRImage<u8, 1, u8, 4>>, Place::kPackedVu, "BGRA"},
+      {"NV212RGB", FromYuv<NV212RGBImage<u8, 1, u8, 3>>, Place::kPairsVu, "RGB"},
+      {"NV212RGB, planes", Apart<NV212RGBImage<u8, 1, u8, 3>>, Place::kPackedVu, "RGB"},
+      {"NV212RGBA", FromYuv<NV212RGBImage<u8, 1, u8, 4>>, Place::kPairsVu, "RGBA"},
+      {"NV212RGBA, planes", Apart<NV212RGBImage<u8, 1, u8, 4>>, Place::kPackedVu, "RGBA"},
+      {"NV122BGR", FromYuv<NV122BGRImage<u8, 1, u8, 3>>, Place::kPairsUv, "BGR"},
+      {"NV122BGR, planes", Apart<NV122BGRImage<u8, 1, u8, 3>>, Place::kPackedUv, "BGR"},
+      {"NV122BGRA", FromYuv<NV122BGRImage<u8, 1, u8, 4>>, Place::kPairsUv, "BGRA"},
+      {"NV122BGRA, planes", Apart<NV122BGRImage<u8, 1, u8, 4>>, Place::kPackedUv, "BGRA"},
+      {"NV122RGB", FromYuv<NV122RGBImage<u8, 1, u8, 3>>, Place::kPairsUv, "RGB"},
+      {"NV122RGB, planes", Apart<NV122RGBImage<u8, 1, u8, 3>>, Place::kPackedUv, "RGB"},
+      {"NV122RGBA", FromYuv<NV122RGBImage<u8, 1, u8, 4>>, Place::kPairsUv, "RGBA"},
+      {"NV122RGBA, planes", Apart<NV122RGBImage<u8, 1, u8, 4>>, Place::kPackedUv, "RGBA"},
+      {"I4202BGR", FromYuv<I4202BGRImage<u8, 1, u8, 3>>, Place::kTwoToARow, "BGR"},
+      {"I4202BGR, planes", Apart<I4202BGRImage<u8, 1, u8, 3>>, Place::kPackedPlanes, "BGR"},
+      {"I4202BGRA", FromYuv<I4202BGRImage<u8, 1, u8, 4>>, Place::kTwoToARow, "BGRA"},
+      {"I4202BGRA, planes", Apart<I4202BGRImage<u8, 1, u8, 4>>, Place::kPackedPlanes, "BGRA"},
+      {"I4202RGB", FromYuv<I4202RGBImage<u8, 1, u8, 3>>, Place::kTwoToARow, "RGB"},
+      {"I4202RGB, planes", Apart<I4202RGBImage<u8, 1, u8, 3>>, Place::kPackedPlanes, "RGB"},
+      {"I4202RGBA", FromYuv<I4202RGBImage<u8, 1, u8, 4>>, Place::kTwoToARow, "RGBA"},
+      {"I4202RGBA, planes", Apart<I4202RGBImage<u8, 1, u8, 4>>, Place::kPackedPlanes, "RGBA"},
+  };
+  const YuvRow kEncoders[] = {
+      {"BGR2NV21", ToYuv<BGR2NV21Image<u8, 3, u8, 1>>, Place::kPairsVu, "BGR"},
+      {"BGR2NV21, planes", Apart<BGR2NV21Image<u8, 3, u8, 1>>, Place::kPackedVu, "BGR"},
+      {"BGRA2NV21", ToYuv<BGR2NV21Image<u8, 4, u8, 1>>, Place::kPairsVu, "BGRA"},
+      {"BGRA2NV21, planes", Apart<BGR2NV21Image<u8, 4, u8, 1>>, Place::kPackedVu, "BGRA"},
+      {"RGB2NV21", ToYuv<RGB2NV21Image<u8, 3, u8, 1>>, Place::kPairsVu, "RGB"},
+      {"RGB2NV21, planes", Apart<RGB2NV21Image<u8, 3, u8, 1>>, Place::kPackedVu, "RGB"},
+      {"RGBA2NV21", ToYuv<RGB2NV21Image<u8, 4, u8, 1>>, Place::kPairsVu, "RGBA"},
+      {"RGBA2NV21, planes", Apart<RGB2NV21Image<u8, 4, u8, 1>>, Place::kPackedVu, "RGBA"},
+      {"BGR2NV12", ToYuv<BGR2NV12Image<u8, 3, u8, 1>>, Place::kPairsUv, "BGR"},
+      {"BGR2NV12, planes", Apart<BGR2NV12Image<u8, 3, u8, 1>>, Place::kPackedUv, "BGR"},
+      {"BGRA2NV12", ToYuv<BGR2NV12Image<u8, 4, u8, 1>>, Place::kPairsUv, "BGRA"},
+      {"BGRA2NV12, planes", Apart<BGR2NV12Image<u8, 4, u8, 1>>, Place::kPackedUv, "BGRA"},
+      {"RGB2NV12", ToYuv<RGB2NV12Image<u8, 3, u8, 1>>, Place::kPairsUv, "RGB"},
+      {"RGB2NV12, planes", Apart<RGB2NV12Image<u8, 3, u8, 1>>, Place::kPackedUv, "RGB"},
+      {"RGBA2NV12", ToYuv<RGB2NV12Image<u8, 4, u8, 1>>, Place::kPairsUv, "RGBA"},
+      {"RGBA2NV12, planes", Apart<RGB2NV12Image<u8, 4, u8, 1>>, Place::kPackedUv, "RGBA"},
+      {"BGR2I420", ToYuv<BGR2I420Image<u8, 3, u8, 1>>, Place::kTwoToARow, "BGR"},
+      {"BGR2I420, planes", Apart<BGR2I420Image<u8, 3, u8, 1>>, Place::kPackedPlanes, "BGR"},
+      {"BGRA2I420", ToYuv<BGR2I420Image<u8, 4, u8, 1>>, Place::kTwoToARow, "BGRA"},
+      {"BGRA2I420, planes", Apart<BGR2I420Image<u8, 4, u8, 1>>, Place::kPackedPlanes, "BGRA"},
+      {"RGB2I420", ToYuv<RGB2I420Image<u8, 3, u8, 1>>, Place::kTwoToARow, "RGB"},
+      {"RGB2I420, planes", Apart<RGB2I420Image<u8, 3, u8, 1>>, Place::kPackedPlanes, "RGB"},
+      {"RGBA2I420", ToYuv<RGB2I420Image<u8, 4, u8, 1>>, Place::kTwoToARow, "RGBA"},
+      {"RGBA2I420, planes", Apart<RGB2I420Image<u8, 4, u8, 1>>, Place::kPackedPlanes, "RGBA"},
+  };
+  constexpr Sweep kOneSize = {.odd_sizes = false, .first_width = 18, .last_width = 18};
+  for (const YuvRow& row : kDecoders) ExpectDecoding(row, kOneSize);
+  for (const YuvRow& row : kEncoders) ExpectEncoding(row, kOneSize);
+
+  TestImage<u8> yuv(6, 4, 1, 2), gray(4, 4, 1, 3);
+  yuv.FillRandomly();
+  Mat dst = Header(gray);
+  ASSERT_EQ((YUV2GRAYImage<u8, 1, u8, 1>(Header(yuv), &dst)), kOk);
+  ExpectImage(gray, [&](int x, int y, int) { return yuv.At(x, y); });
 }
 
 }  // namespace

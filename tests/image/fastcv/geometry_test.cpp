@@ -5,7 +5,7 @@
 #include <cmath>
 #include <functional>
 
-#include "image/imgcore/test_image.h"
+#include "image/fastcv/entry.h"
 
 namespace {
 
@@ -14,11 +14,6 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using u8 = uint8_t;
 using Bytes = std::vector<u8>;
-
-template <class T>
-Mat Header(TestImage<T>& image) {
-  return {image.height, image.width, image.channels, sizeof(T), image.data(), image.stride * sizeof(T)};
-}
 
 // The bilinear resize value by value.
 struct Position {

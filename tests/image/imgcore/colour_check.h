@@ -16,6 +16,8 @@
 #include <string_view>
 #include <vector>
 
+#include "image/imgcore/test_image.h"
+
 namespace colour_check {
 
 // Values followed by a page that nobody may touch: vector code that reads or writes too far ends the test.
@@ -150,6 +152,26 @@ struct YuvBuffer {
     return 0;
   }
 };
+
+// The planes of a packed image of even size in memory of their own: luma, then the pairs, or U and V. Each has its own
+// gap behind its rows.
+inline std::vector<TestImage<uint8_t>> PlanesApart(int height, int width, const uint8_t* packed,
+                                                   std::initializer_list<int> gaps) {
+  const int chroma_width = gaps.size() == 2 ? width : width / 2;
+  std::vector<TestImage<uint8_t>> planes;
+  for (const int gap : gaps) {
+    const bool luma = planes.empty();
+    planes.emplace_back(luma ? height : height / 2, luma ? width : chroma_width, 1, gap);
+    planes.back().Fill([&](int, int, int) { return *packed++; });
+  }
+  return planes;
+}
+inline void PackAgain(const std::vector<TestImage<uint8_t>>& planes, uint8_t* packed) {
+  for (const auto& plane : planes) {
+    EXPECT_TRUE(plane.GapsAreWhole());
+    for (int y = 0; y < plane.height; ++y) packed = std::copy_n(&plane.At(0, y), plane.width, packed);
+  }
+}
 
 struct Decoding {
   int shift, luma, black, b_u, g_u, g_v, r_v, half;

@@ -61,6 +61,8 @@ constexpr Decoding kFullRangeDecoding = {6, 64, 0, 113, -22, -46, 90, 32};
 constexpr Encoding kFullRangeEncoding = {7, {15, 75, 38, 64}, 7, {64, -42, -22, 16448}, {-10, -54, 64, 16448}};
 constexpr Decoding kUnscaledDecoding = {6, 64, 0, 110, -24, -44, 86, 0};
 
+constexpr Sweep kOneSize = {.odd_sizes = false, .first_width = 18, .last_width = 18};
+
 // The kernels under an entry point, over an image in one buffer with pairs or with U and V rows of half the stride.
 template <auto kRows>
 void FromBuffer(int height, int width, int in_stride, const u8* in, int out_stride, u8* out) {
@@ -80,6 +82,32 @@ template <auto kRows>
 void ToPlanes(int height, int width, int in_stride, const u8* in, int out_stride, u8* out) {
   const int luma = height * out_stride, half = out_stride / 2;
   kRows(height, width, in_stride, in, out_stride, out, half, out + luma, half, out + luma * 5 / 4);
+}
+
+// The forms with a buffer for each plane, over packed images.
+template <void (*kRun)(int, int, int, const u8*, int, const u8*, int, u8*)>
+void Apart(int height, int width, int, const u8* in, int out_stride, u8* out) {
+  const auto planes = PlanesApart(height, width, in, {2, 5});
+  kRun(height, width, planes[0].stride, planes[0].data(), planes[1].stride, planes[1].data(), out_stride, out);
+}
+template <void (*kRun)(int, int, int, const u8*, int, const u8*, int, const u8*, int, u8*)>
+void Apart(int height, int width, int, const u8* in, int out_stride, u8* out) {
+  const auto planes = PlanesApart(height, width, in, {2, 5, 7});
+  kRun(height, width, planes[0].stride, planes[0].data(), planes[1].stride, planes[1].data(), planes[2].stride,
+       planes[2].data(), out_stride, out);
+}
+template <void (*kRun)(int, int, int, const u8*, int, u8*, int, u8*)>
+void Apart(int height, int width, int in_stride, const u8* in, int, u8* out) {
+  auto planes = PlanesApart(height, width, out, {2, 5});
+  kRun(height, width, in_stride, in, planes[0].stride, planes[0].data(), planes[1].stride, planes[1].data());
+  PackAgain(planes, out);
+}
+template <void (*kRun)(int, int, int, const u8*, int, u8*, int, u8*, int, u8*)>
+void Apart(int height, int width, int in_stride, const u8* in, int, u8* out) {
+  auto planes = PlanesApart(height, width, out, {2, 5, 7});
+  kRun(height, width, in_stride, in, planes[0].stride, planes[0].data(), planes[1].stride, planes[1].data(),
+       planes[2].stride, planes[2].data());
+  PackAgain(planes, out);
 }
 
 struct YuvRow {
@@ -112,8 +140,7 @@ TEST(PortableColour, DecodesYuv) {
     ExpectDecoding(name, run, kVideoDecoding, place, pixel, {.odd_sizes = false});
     // The wrapper of the planar kernels passes U first.
     const Place own = place == Place::kHalfVu ? Place::kHalfUv : place;
-    ExpectDecoding(name, full_range, kFullRangeDecoding, own, pixel,
-                   {.odd_sizes = false, .first_width = 18, .last_width = 18});
+    ExpectDecoding(name, full_range, kFullRangeDecoding, own, pixel, kOneSize);
   }
 }
 
@@ -139,9 +166,48 @@ TEST(PortableColour, EncodesYuv) {
   for (const auto& [name, run, full_range, place, pixel] : kRows) {
     ExpectEncoding(name, run, kVideoEncoding, place, pixel, {.odd_sizes = false});
     const Place own = place == Place::kHalfVu ? Place::kHalfUv : place;
-    ExpectEncoding(name, full_range, kFullRangeEncoding, own, pixel,
-                   {.odd_sizes = false, .first_width = 18, .last_width = 18});
+    ExpectEncoding(name, full_range, kFullRangeEncoding, own, pixel, kOneSize);
   }
+}
+
+struct ApartRow {
+  const char* name;
+  Kernel<u8> run;
+  Place place;
+  const char* pixel;
+};
+
+TEST(PortableColour, ServesPlanesInBuffersOfTheirOwn) {
+  const ApartRow kDecoders[] = {
+      {"I4202BGR", Apart<I4202BGR<u8, 1, 3>>, Place::kPackedPlanes, "BGR"},
+      {"I4202BGRA", Apart<I4202BGRA<u8, 1, 4>>, Place::kPackedPlanes, "BGRA"},
+      {"I4202RGB", Apart<I4202RGB<u8, 1, 3>>, Place::kPackedPlanes, "RGB"},
+      {"I4202RGBA", Apart<I4202RGBA<u8, 1, 4>>, Place::kPackedPlanes, "RGBA"},
+      {"NV122BGR", Apart<NV122BGR<u8, 1, 3>>, Place::kPackedUv, "BGR"},
+      {"NV122BGRA", Apart<NV122BGRA<u8, 1, 4>>, Place::kPackedUv, "BGRA"},
+      {"NV122RGB", Apart<NV122RGB<u8, 1, 3>>, Place::kPackedUv, "RGB"},
+      {"NV122RGBA", Apart<NV122RGBA<u8, 1, 4>>, Place::kPackedUv, "RGBA"},
+      {"NV212BGR", Apart<NV212BGR<u8, 1, 3>>, Place::kPackedVu, "BGR"},
+      {"NV212BGRA", Apart<NV212BGRA<u8, 1, 4>>, Place::kPackedVu, "BGRA"},
+      {"NV212RGB", Apart<NV212RGB<u8, 1, 3>>, Place::kPackedVu, "RGB"},
+      {"NV212RGBA", Apart<NV212RGBA<u8, 1, 4>>, Place::kPackedVu, "RGBA"},
+  };
+  const ApartRow kEncoders[] = {
+      {"BGR2I420", Apart<BGR2I420<u8, 3, 1>>, Place::kPackedPlanes, "BGR"},
+      {"BGRA2I420", Apart<BGRA2I420<u8, 4, 1>>, Place::kPackedPlanes, "BGRA"},
+      {"RGB2I420", Apart<RGB2I420<u8, 3, 1>>, Place::kPackedPlanes, "RGB"},
+      {"RGBA2I420", Apart<RGBA2I420<u8, 4, 1>>, Place::kPackedPlanes, "RGBA"},
+      {"BGR2NV12", Apart<BGR2NV12<u8, 3, 1>>, Place::kPackedUv, "BGR"},
+      {"BGRA2NV12", Apart<BGRA2NV12<u8, 4, 1>>, Place::kPackedUv, "BGRA"},
+      {"RGB2NV12", Apart<RGB2NV12<u8, 3, 1>>, Place::kPackedUv, "RGB"},
+      {"RGBA2NV12", Apart<RGBA2NV12<u8, 4, 1>>, Place::kPackedUv, "RGBA"},
+      {"BGR2NV21", Apart<BGR2NV21<u8, 3, 1>>, Place::kPackedVu, "BGR"},
+      {"BGRA2NV21", Apart<BGRA2NV21<u8, 4, 1>>, Place::kPackedVu, "BGRA"},
+      {"RGB2NV21", Apart<RGB2NV21<u8, 3, 1>>, Place::kPackedVu, "RGB"},
+      {"RGBA2NV21", Apart<RGBA2NV21<u8, 4, 1>>, Place::kPackedVu, "RGBA"},
+  };
+  for (const auto& row : kDecoders) ExpectDecoding(row.name, row.run, kVideoDecoding, row.place, row.pixel, kOneSize);
+  for (const auto& row : kEncoders) ExpectEncoding(row.name, row.run, kVideoEncoding, row.place, row.pixel, kOneSize);
 }
 
 template <auto kRows>
