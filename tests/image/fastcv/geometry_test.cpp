@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "image/fastcv/entry.h"
+#include "image/imgcore/blur_check.h"
 
 namespace {
 
@@ -180,24 +181,7 @@ void SweepBlur() {
       TestImage<T> in(5, width, C, 1), out(5, width, C, 3);
       in.FillRandomly();
       ASSERT_EQ((GaussianBlur<T, C, C, C>(Header(in), Header(out), size, 1.2f)), kOk);
-      std::vector<double> taps;
-      for (int i = 0; i < size; ++i) taps.push_back(std::exp(-std::pow((i - (size - 1) / 2.0) / 1.2, 2) / 2));
-      const auto mirrored = [](int at, int length) {
-        while (length > 1 && (at < 0 || at >= length)) at = at < 0 ? -at : 2 * length - 2 - at;
-        return length > 1 ? at : 0;
-      };
-      for (int y = 0; y < 5; ++y)
-        for (int x = 0; x < width; ++x) {
-          double sum = 0, weights = 0;
-          for (int i = 0; i < size; ++i)
-            for (int j = 0; j < size; ++j) {
-              const double weight = taps[i] * taps[j];
-              sum += weight * in.At(mirrored(x - size / 2 + i, width), mirrored(y - size / 2 + j, 5), C - 1);
-              weights += weight;
-            }
-          ASSERT_NEAR(out.At(x, y, C - 1), sum / weights, sizeof(T) == 1 ? 1.01 : 0.001) << x << "," << y;
-        }
-      EXPECT_TRUE(out.GapsAreWhole());
+      blur_check::ExpectBlurred(in, out, size, 1.2, blur_check::Reflect101, sizeof(T) == 1 ? 0.51 : 0.001);
     }
 }
 
@@ -216,6 +200,10 @@ TEST(FastGeometry, BlursWithMirroredBorders) {
   EXPECT_THAT(blur({255, 255, 255, 255}, 3, 1), ElementsAre(255, 255, 255, 255));
   EXPECT_THAT(blur({10, 20, 40}, 4, 0.01f), ElementsAre(15, 15, 30));  // no tap in the middle
   EXPECT_EQ(blur({0, 0, 0, 255, 0, 0, 0, 0}, 0, 1), blur({0, 0, 0, 255, 0, 0, 0, 0}, 7, 1));
+  TestImage<float> in(1, 12), out(1, 12);
+  in.FillRandomly();
+  EXPECT_EQ((GaussianBlur<float, 1, 1, 1>(Header(in), Header(out), 0, 2)), kOk);
+  blur_check::ExpectBlurred(in, out, 9, 2, blur_check::Reflect101, 0.001);
 }
 
 constexpr float kHalfRight[9] = {1, 0, 0.5f, 0, 1, 0, 0, 0, 1};

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <random>
 #include <vector>
@@ -57,4 +59,22 @@ void ExpectImage(const TestImage<T>& image, Function expected) {
     for (int x = 0; x < image.width; ++x)
       for (int c = 0; c < image.channels; ++c)
         ASSERT_EQ(image.At(x, y, c), static_cast<T>(expected(x, y, c))) << "x " << x << " y " << y << " channel " << c;
+}
+
+// The same for values that are computed and may be off by `error`. Bytes are what is left of them when they are cut
+// after `half` was added.
+template <class T, class Function>
+void ExpectStored(const TestImage<T>& image, double half, Function exact,
+                  double error = sizeof(T) == 1 ? 0.001 : 0.01) {
+  EXPECT_TRUE(image.GapsAreWhole());
+  for (int y = 0; y < image.height; ++y)
+    for (int x = 0; x < image.width; ++x)
+      for (int c = 0; c < image.channels; ++c) {
+        const double value = exact(x, y, c), found = image.At(x, y, c);
+        const auto stored = [&](double value) {
+          return sizeof(T) == 1 ? std::clamp(std::floor(value + half), 0., 255.) : value;
+        };
+        ASSERT_TRUE(found >= stored(value - error) && found <= stored(value + error))
+            << found << " for " << value << " at x " << x << " y " << y << " channel " << c;
+      }
 }

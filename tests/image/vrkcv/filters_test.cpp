@@ -6,8 +6,7 @@
 #include <new>
 #include <vector>
 
-#include "image/fastcv/geometry.h"
-#include "image/imgcore/test_image.h"
+#include "image/imgcore/blur_check.h"
 
 namespace {
 
@@ -68,18 +67,31 @@ TEST(PortableBlur, SpotsSpread) {
   EXPECT_EQ(Blurred(corner, 3, 0, BORDER_TYPE_CONSTANT).At(0, 0), 77);  // nothing is written
 }
 
-// The two ways differ by their rounding alone, as long as they see the same pixels.
-TEST(PortableBlur, OneSweepAgreesWithTwoPasses) {
-  TestImage<u8> in(12, 37, 3);
+template <class T, int C>
+void SweepBlurs() {
+  TestImage<T> in(12, 37, C, 1);
   in.FillRandomly();
-  for (int size : {3, 5, 7}) {
-    const TestImage<u8> swept = Blurred<u8, 3>(in, size, 1.2f);
-    TestImage<u8> twice = in;
-    QMT::fastcv::armGaussianBlur<u8, 3, 3, 3>(12, 37, in.stride, twice.data(), size, 1.2f, in.stride, twice.data());
-    for (int y = 0; y < 12; ++y)
-      for (int x = 0; x < 37; ++x)
-        ASSERT_NEAR(swept.At(x, y, x % 3), twice.At(x, y, x % 3), 2) << size << " " << x << "," << y;
-  }
+  const struct {
+    BorderType type;
+    int (*inside)(int, int);
+  } borders[] = {{BORDER_TYPE_REPLICATE, blur_check::Replicate},
+                 {BORDER_TYPE_REFLECT, blur_check::Reflect},
+                 {BORDER_TYPE_REFLECT_101, blur_check::Reflect101}};
+  for (const auto& [type, inside] : borders)
+    for (int size : {3, 5, 6, 7, 9}) {
+      SCOPED_TRACE(testing::Message() << C << " channels, size " << size << ", border " << type);
+      // Bytes are rounded or cut, after the rows and after the columns.
+      blur_check::ExpectBlurred(in, Blurred<T, C>(in, size, 1.2f, type), size, 1.2, inside,
+                                sizeof(T) == 1 ? 1.5 : 0.001);
+    }
+}
+
+TEST(PortableBlur, FollowsItsDefinition) {
+  SweepBlurs<u8, 1>();
+  SweepBlurs<u8, 3>();
+  SweepBlurs<u8, 4>();
+  SweepBlurs<float, 1>();
+  SweepBlurs<float, 3>();
 }
 
 TEST(PortableBlur, ChannelsStayApart) {
@@ -114,18 +126,26 @@ TEST(PortableStatistics, AreExact) {
   EXPECT_EQ(mean[0], 100);
   EXPECT_EQ(deviation[0], 0);
 
-  const std::vector<float> values = {0, 10, 50, 2, 10, 60, 4, 10, 70, 6, 10, 80};
-  const std::vector<u8> mask = {1, 0, 255, 0};
-  MeanStdDev<float, 3>(2, 2, 6, values.data(), mean, deviation, 0, nullptr, true);
-  EXPECT_THAT(std::vector<float>(mean, mean + 3), ElementsAre(3, 10, 65));
-  EXPECT_FLOAT_EQ(deviation[0], 2.236068f);
-  MeanStdDev<float, 3>(2, 2, 6, values.data(), mean, deviation, 2, mask.data(), true);
-  EXPECT_THAT(std::vector<float>(mean, mean + 3), ElementsAre(2, 10, 60));
-  MeanStdDev<float, 3>(2, 2, 6, values.data(), mean, deviation, 2, mask.data(), false);
-  EXPECT_EQ(mean[0], 24);
-  EXPECT_EQ(mean[1], 10);  // as it was
-  const std::vector<u8> nothing(4);
-  MeanStdDev<float, 3>(2, 2, 6, values.data(), mean, deviation, 2, nothing.data(), true);
+  // 999 lies between the rows.
+  const std::vector<float> values = {0, 10, 50, 2, 10, 60, 999, 4, 10, 70, 6, 10, 80};
+  const std::vector<u8> mask = {1, 0, 99, 0, 255}, nothing(5);
+  const struct {
+    const u8* mask;
+    bool per_channel;
+    std::vector<float> mean, deviation;
+  } cases[] = {
+      {nullptr, true, {3, 10, 65}, {2.236068f, 0, 11.18034f}},
+      {nullptr, false, {26, -1, -1}, {28.495614f, -1, -1}},
+      {mask.data(), true, {3, 10, 65}, {3, 0, 15}},
+      {mask.data(), false, {26, -1, -1}, {29.097537f, -1, -1}},
+  };
+  for (const auto& row : cases) {
+    std::vector<float> means(3, -1), deviations(3, -1);
+    MeanStdDev<float, 3>(2, 2, 7, values.data(), means.data(), deviations.data(), 3, row.mask, row.per_channel);
+    EXPECT_THAT(means, testing::Pointwise(testing::FloatEq(), row.mean));
+    EXPECT_THAT(deviations, testing::Pointwise(testing::FloatEq(), row.deviation));
+  }
+  MeanStdDev<float, 3>(2, 2, 7, values.data(), mean, deviation, 3, nothing.data(), true);
   EXPECT_TRUE(std::isnan(mean[0]));
   EXPECT_EQ(deviation[0], 0);
 }
@@ -146,14 +166,48 @@ TEST(PortableNormalisation, SubtractsAndDivides) {
   EXPECT_EQ(out[3], INFINITY);  // floats do without the millionth
 }
 
-TEST(PortableChannels, MergeUndoesSplit) {
-  TestImage<u8> in(3, 21, 4, 1), planes(12, 21, 1, 2), out(3, 21, 4, 3);
+template <class T, int C>
+void SweepNormalisations() {
+  const float means[] = {100, 20, 3, 50}, deviations[] = {2, 0.5f, 30, 7};
+  TestImage<T> in(3, 11, C, 2);
   in.FillRandomly();
-  u8* p[] = {&planes.At(0, 0), &planes.At(0, 3), &planes.At(0, 6), &planes.At(0, 9)};
-  Split4Channels<u8>(3, 21, in.stride, in.data(), planes.stride, p[0], p[1], p[2], p[3]);
+  for (bool per_channel : {false, true}) {
+    TestImage<float> out(3, 11, C, 1);
+    SubDiv<T, C>(3, 11, in.stride, in.data(), out.stride, out.data(), means, deviations, per_channel);
+    ExpectStored(out, 0, [&](int x, int y, int c) {
+      const int from = per_channel ? c : 0;
+      return (in.At(x, y, c) - means[from]) / deviations[from];
+    });
+  }
+}
+
+TEST(PortableNormalisation, CountsEachChannelByItself) {
+  SweepNormalisations<u8, 1>();
+  SweepNormalisations<u8, 3>();
+  SweepNormalisations<u8, 4>();
+  SweepNormalisations<float, 3>();
+}
+
+template <class T>
+void SplitAndMerge() {
+  TestImage<T> in(3, 21, 4, 1), planes(12, 21, 1, 2), out(3, 21, 4, 3);
+  in.FillRandomly();
+  T* p[] = {&planes.At(0, 0), &planes.At(0, 3), &planes.At(0, 6), &planes.At(0, 9)};
+  Split4Channels<T>(3, 21, in.stride, in.data(), planes.stride, p[0], p[1], p[2], p[3]);
   ExpectImage(planes, [&](int x, int y, int) { return in.At(x, y % 3, y / 3); });
-  Merge4Channels<u8>(3, 21, planes.stride, p[0], p[1], p[2], p[3], out.stride, out.data());
+  Merge4Channels<T>(3, 21, planes.stride, p[0], p[1], p[2], p[3], out.stride, out.data());
   ExpectImage(out, [&](int x, int y, int c) { return in.At(x, y, c); });
+
+  TestImage<T> three(3, 21, 3, 4), apart(9, 21, 1, 5);
+  Merge3Channels<T>(3, 21, planes.stride, p[3], p[0], p[2], three.stride, three.data());
+  ExpectImage(three, [&](int x, int y, int c) { return in.At(x, y, c == 0 ? 3 : c == 1 ? 0 : 2); });
+  Split3Channels<T>(3, 21, three.stride, three.data(), apart.stride, &apart.At(0, 0), &apart.At(0, 3), &apart.At(0, 6));
+  ExpectImage(apart, [&](int x, int y, int) { return three.At(x, y % 3, y / 3); });
+}
+
+TEST(PortableChannels, SplitAndMerge) {
+  SplitAndMerge<u8>();
+  SplitAndMerge<float>();
 }
 
 }  // namespace

@@ -10,12 +10,15 @@
 
 #include "base/vrk_log.h"
 #include "image/fastcv/geometry.h"
-#include "image/imgcore/test_image.h"
+#include "image/imgcore/resize_check.h"
+#include "image/imgcore/warp_check.h"
 
 namespace {
 
 using namespace vrk::cv;
 using namespace vrk::cv::arm;
+using namespace resize_check;
+using namespace warp_check;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using u8 = uint8_t;
@@ -60,6 +63,11 @@ TEST(PortableGeometry, ResizesKnownImages) {
     Apply(resize, in, out);
     EXPECT_EQ(Bytes(out.values.begin(), out.values.begin() + width), first_row) << name;
   }
+  TestImage<u8> down(10, 10), shrunk(8, 8);
+  down.Fill([](int, int y, int) { return 10 * y; });
+  Apply(ResizeLinear<u8, 1>, down, shrunk);
+  ExpectImage(shrunk, [&](int, int y, int) { return cases[0].first_row[y]; });
+
   TestImage<float> in(1, 3), out(1, 2);
   in.values = {1, 2, INFINITY};
   Apply(ResizeArea<float, 1>, in, out);
@@ -67,16 +75,40 @@ TEST(PortableGeometry, ResizesKnownImages) {
   EXPECT_EQ(out.values[1], std::numeric_limits<float>::max());
 }
 
-// Shrunk colour has its own tables, which differ from the general ones by a unit at most.
-TEST(PortableGeometry, ShrinksColourLikeTheFastKernels) {
-  TestImage<u8> in(37, 53, 3, 1), out(20, 31, 3, 2), fast(20, 31, 3);
+template <class T, int C>
+void SweepResizes() {
+  TestImage<T> in(23, 29, C, 2);
   in.FillRandomly();
-  Apply(ResizeLinear<u8, 3>, in, out);
-  Apply(QMT::fastcv::armResizeLinear<u8, 3, u8, 3, 3>, in, fast);
-  EXPECT_TRUE(out.GapsAreWhole());
-  for (int y = 0; y < 20; ++y)
-    for (int x = 0; x < 31; ++x)
-      for (int c = 0; c < 3; ++c) ASSERT_NEAR(out.At(x, y, c), fast.At(x, y, c), 1) << x << "," << y;
+  // The weights of bytes have 11 bits, those of shrinking gray only 7.
+  const double by_weights = sizeof(T) == 4 ? 0.01 : 0.6, by_gray_weights = sizeof(T) == 1 && C == 1 ? 5 : by_weights;
+  const struct {
+    int height, width;
+    double error;
+  } sizes[] = {{20, 17, by_gray_weights}, {20, 29, by_gray_weights}, {23, 17, by_gray_weights}, {40, 50, by_weights}};
+  for (const auto& [height, width, error] : sizes) {
+    SCOPED_TRACE(testing::Message() << C << " channels to " << width << " x " << height);
+    TestImage<T> linear(height, width, C, 3), nearest = linear, area = linear;
+    Apply(ResizeLinear<T, C>, in, linear);
+    ExpectStored(
+        linear, 0.5, [&](int x, int y, int c) { return Bilinear(in, linear, x, y, c); }, error);
+    Apply(ResizeNearestPoint<T, C>, in, nearest);
+    ExpectImage(nearest, [&](int x, int y, int c) { return in.At(x * 29 / width, y * 23 / height, c); });
+    Apply(ResizeArea<T, C>, in, area);
+    const auto mean = [&](int x, int y, int c) { return AreaMean(in, area, x, y, c); };
+    if (height > 23)
+      ExpectStored(area, 0.5, mean, by_weights);
+    else
+      ExpectStored(area, 0, mean);
+  }
+}
+
+TEST(PortableGeometry, ResizesByDefinition) {
+  SweepResizes<u8, 1>();
+  SweepResizes<u8, 2>();
+  SweepResizes<u8, 3>();
+  SweepResizes<u8, 4>();
+  SweepResizes<float, 1>();
+  SweepResizes<float, 3>();
 }
 
 class Records : public vrk::LogSink {
@@ -120,7 +152,7 @@ TEST(PortableGeometry, CropsAndReports) {
   EXPECT_THAT(out, ElementsAre(9, 9, 9, 9));
 }
 
-// This library cuts the mean of four bytes, the fast one rounds it.
+// This library cuts the mean of four bytes when it resizes by area. Otherwise, and in the fast one, it is rounded.
 template <int C>
 void SweepHalves() {
   for (int width : {1, 8, 19}) {
@@ -132,12 +164,14 @@ void SweepHalves() {
     };
     Apply(ResizeArea<u8, C>, in, out);
     ExpectImage(out, [&](int x, int y, int c) { return sum(x, y, c) / 4; });
-    Apply(QMT::fastcv::armResizeArea<u8, C, u8, C, C>, in, out);
-    ExpectImage(out, [&](int x, int y, int c) { return (sum(x, y, c) + 2) / 4; });
+    for (Kernel<u8> rounding : {ResizeLinear<u8, C>, QMT::fastcv::armResizeArea<u8, C, u8, C, C>}) {
+      Apply(rounding, in, out);
+      ExpectImage(out, [&](int x, int y, int c) { return (sum(x, y, c) + 2) / 4; });
+    }
   }
 }
 
-TEST(PortableGeometry, HalvesByArea) {
+TEST(PortableGeometry, HalvesImages) {
   SweepHalves<1>();
   SweepHalves<2>();
   SweepHalves<3>();
@@ -169,29 +203,38 @@ TEST(PortableGeometry, FlipsAlsoInPlace) {
   SweepFlips<float, 2>();
 }
 
-TEST(PortableGeometry, RotatesPlanes) {
-  const Bytes y = {1, 2, 3, 4, 5, 6, 7, 8}, uv = {10, 11, 20, 21}, u = {10, 20}, v = {11, 21};
-  Bytes out_y(8), out_uv(4), out_u(2), out_v(2);
-  RotateNx90degree_NV21<u8>(2, 4, 4, y.data(), 4, uv.data(), 4, 2, 2, out_y.data(), 2, out_uv.data(), 90);
-  EXPECT_THAT(out_y, ElementsAre(5, 1, 6, 2, 7, 3, 8, 4));
-  EXPECT_THAT(out_uv, ElementsAreArray(uv));
-  RotateNx90degree_I420<u8>(2, 4, 4, y.data(), 2, u.data(), 2, v.data(), 4, 2, 2, out_y.data(), 1, out_u.data(), 1,
-                            out_v.data(), 270);
-  EXPECT_THAT(out_y, ElementsAre(4, 8, 3, 7, 2, 6, 1, 5));
-  EXPECT_THAT(out_u, ElementsAre(20, 10));
-  RotateNx90degree_I420<u8>(2, 4, 4, y.data(), 2, u.data(), 2, v.data(), 4, 2, 2, out_y.data(), 1, out_u.data(), 1,
-                            out_v.data(), 91);
-  EXPECT_EQ(out_y[0], 4);
+template <class T>
+void ExpectTurned(const TestImage<T>& in, const TestImage<T>& out, int degree) {
+  ExpectImage(out, [&](int x, int y, int c) {
+    if (degree == 90) return in.At(y, in.height - 1 - x, c);
+    if (degree == 180) return in.At(in.width - 1 - x, in.height - 1 - y, c);
+    return in.At(in.width - 1 - y, x, c);
+  });
 }
 
-TEST(PortableGeometry, ResizesPlanes) {
-  const Bytes y(16, 50), uv = {100, 200, 110, 220, 120, 240, 130, 250};
-  Bytes out_y(4), out_uv(2);
-  for (auto resize : {ResizeLinear_NV12<u8>, ResizeArea_NV21<u8>}) {
-    resize(4, 4, 4, y.data(), 4, uv.data(), 2, 2, 2, out_y.data(), 2, out_uv.data());
-    EXPECT_THAT(out_y, ElementsAre(50, 50, 50, 50));
-    EXPECT_EQ(out_uv[0], 115);
+template <class T, int C>
+void SweepMoves() {
+  TestImage<T> in(9, 21, C, 1);
+  in.FillRandomly();
+  for (int degree : {90, 180, 270}) {
+    TestImage<T> out(degree == 180 ? 9 : 21, degree == 180 ? 21 : 9, C, 2);
+    Apply(RotateNx90degree<T, C>, in, out, degree);
+    ExpectTurned(in, out, degree);
   }
+  TestImage<T> window(5, 13, C, 3);
+  Apply(Crop<T, C>, in, window, 7, 2, 1.f);
+  ExpectImage(window, [&](int x, int y, int c) { return in.At(x + 7, y + 2, c); });
+
+  TestImage<T> out(9, 21, C);
+  Apply(RotateNx90degree<T, C>, in, out, 91);
+  EXPECT_EQ(out.values, TestImage<T>(9, 21, C).values);
+}
+
+TEST(PortableGeometry, TurnsAndCrops) {
+  SweepMoves<u8, 1>();
+  SweepMoves<u8, 2>();
+  SweepMoves<u8, 3>();
+  SweepMoves<float, 4>();
 }
 
 // What each family of warps makes of a position half a pixel to the right, by border type: the last pixel shows it.
@@ -276,20 +319,173 @@ TEST(PortableGeometry, RemapsAnyNumberOfChannels) {
   }
 }
 
-TEST(PortableGeometry, WarpsPlanesWithABlackBorder) {
-  const Bytes y(16, 50), uv(8, 100);
-  const float shift[9] = {1, 0, 2, 0, 1, 0, 0, 0, 1};
-  using Warp =
-      void (*)(int, int, int, const u8*, int, const u8*, int, int, int, u8*, int, u8*, const float*, BorderType);
-  for (Warp warp : {WarpAffineNearestPoint_NV12<u8>, WarpAffineLinear_NV21<u8>, WarpPerspectiveNearestPoint_NV21<u8>,
-                    WarpPerspectiveLinear_NV12<u8>}) {
-    Bytes out_y(16), out_uv(8);
-    warp(4, 4, 4, y.data(), 4, uv.data(), 4, 4, 4, out_y.data(), 4, out_uv.data(), shift, BORDER_TYPE_CONSTANT);
-    EXPECT_EQ(out_y[0], 50);
-    EXPECT_EQ(out_y[3], 0);
-    EXPECT_EQ(out_uv[0], 100);
-    EXPECT_EQ(out_uv[3], 128);
+// No entry is 0 or equals another. The affine one leads to whole 64ths of a pixel, and none leads to between -1 and 0,
+// where remaps have a rule of their own.
+constexpr std::array<float, 9> kAffine = {0.75f, -0.25f, 2.515625f, 0.5f, 1.25f, -7.015625f, 0, 0, 1};
+constexpr std::array<float, 9> kPerspective = {0.8137f, -0.3071f, 5.033f,  0.3519f, 0.9023f,
+                                               -4.107f, 0.0021f,  0.0013f, 1.0907f};
+constexpr std::array<float, 9> kForward = {0.8137f, -0.3071f, 14.033f, 0.3519f, 0.9023f,
+                                           1.107f,  0.0021f,  0.0013f, 1.0907f};
+
+const struct {
+  BorderType type;
+  Outside outside;
+} kBorders[] = {{BORDER_TYPE_CONSTANT, Outside::kValue},
+                {BORDER_TYPE_REPLICATE, Outside::kNearestPixel},
+                {BORDER_TYPE_TRANSPARENT, Outside::kUnchanged}};
+
+template <class T, int C>
+void SweepWarps() {
+  TestImage<T> in(30, 37, C, 2);
+  in.FillRandomly();
+  std::vector<float> x_map, y_map;
+  for (int i = 0; i < 40 * 45; ++i) {
+    x_map.push_back(static_cast<float>(Warp{kForward, Exactly}.Position(0, i % 45, i / 45)));
+    y_map.push_back(static_cast<float>(Warp{kForward, Exactly}.Position(1, i % 45, i / 45)));
   }
+  const auto warp = [&](auto kernel, const float* matrix) {
+    return [&in, kernel, matrix](TestImage<T>& out, BorderType type) { Apply(kernel, in, out, matrix, type, T{100}); };
+  };
+  const auto remap = [&](auto kernel) {
+    return [&, kernel](TestImage<T>& out, BorderType type) {
+      Apply(kernel, in, out, x_map.data(), y_map.data(), type, T{100});
+    };
+  };
+  // Gray bytes have steps in perspective warps, colour is cut.
+  const Warp perspective = sizeof(T) == 1 && C == 1 ? Warp{kPerspective, DownTo32nd} : Warp{kPerspective, Exactly, 0};
+  const struct {
+    const char* name;
+    std::function<void(TestImage<T>&, BorderType)> run;
+    Warp definition;
+  } cases[] = {
+      {"affine, nearest", warp(WarpAffineNearestPoint<T, C>, kAffine.data()), {kAffine, ToPixel}},
+      {"affine, bilinear", warp(WarpAffineLinear<T, C>, kAffine.data()), {kAffine, ToNearest32nd}},
+      {"perspective, nearest", warp(WarpPerspectiveNearestPoint<T, C>, kPerspective.data()), {kPerspective, ToPixel}},
+      {"perspective, bilinear", warp(WarpPerspectiveLinear<T, C>, kPerspective.data()), perspective},
+      {"remap, nearest", remap(RemapNearestPoint<T, C>), {kForward, ToPixel}},
+      {"remap, bilinear", remap(RemapLinear<T, C>), {kForward, Exactly}},
+  };
+  for (const auto& row : cases)
+    for (const auto& [type, outside] : kBorders) {
+      SCOPED_TRACE(testing::Message() << row.name << ", " << C << " channels, border " << type);
+      TestImage<T> out(40, 45, C, 3);
+      row.run(out, type);
+      ExpectWarped(in, out, row.definition, outside, {100, 100, 100, 100});
+    }
+}
+
+TEST(PortableGeometry, WarpsFollowTheirDefinition) {
+  SweepWarps<u8, 1>();
+  SweepWarps<u8, 3>();
+  SweepWarps<u8, 4>();
+  SweepWarps<float, 1>();
+  SweepWarps<float, 3>();
+  SweepWarps<float, 4>();
+}
+
+// A YUV image in both forms. No two planes have the same stride.
+struct YuvImage {
+  TestImage<u8> y, pairs, u, v;
+
+  YuvImage(int height, int width)
+      : y(height, width, 1, 1),
+        pairs(height / 2, width / 2, 2, 2),
+        u(height / 2, width / 2, 1, 3),
+        v(height / 2, width / 2, 1, 4) {}
+};
+
+template <class... More>
+struct YuvKernels {
+  void (*nv12)(VRKCV_PAIRS(u8), More...);
+  void (*nv21)(VRKCV_PAIRS(u8), More...);
+  void (*i420)(VRKCV_PLANES(u8), More...);
+};
+
+// Calls check(in, out, is_chroma) for each plane that the kernels make.
+template <class Check, class... More>
+void CheckPlanes(YuvKernels<More...> kernels, int height, int width, Check check, std::type_identity_t<More>... more) {
+  YuvImage in(36, 30);
+  in.y.FillRandomly(1);
+  in.pairs.FillRandomly(2);
+  in.u.FillRandomly(3);
+  in.v.FillRandomly(4);
+  for (const auto run : {kernels.nv12, kernels.nv21}) {
+    YuvImage out(height, width);
+    run(36, 30, in.y.stride, in.y.data(), in.pairs.stride, in.pairs.data(), height, width, out.y.stride, out.y.data(),
+        out.pairs.stride, out.pairs.data(), more...);
+    check(in.y, out.y, false);
+    check(in.pairs, out.pairs, true);
+  }
+  YuvImage out(height, width);
+  kernels.i420(36, 30, in.y.stride, in.y.data(), in.u.stride, in.u.data(), in.v.stride, in.v.data(), height, width,
+               out.y.stride, out.y.data(), out.u.stride, out.u.data(), out.v.stride, out.v.data(), more...);
+  check(in.y, out.y, false);
+  check(in.u, out.u, true);
+  check(in.v, out.v, true);
+}
+
+TEST(PortableGeometry, ResizesAndTurnsEveryPlane) {
+  const struct {
+    YuvKernels<> kernels;
+    Kernel<u8> one, two;
+  } resizes[] = {
+      {{ResizeLinear_NV12<u8>, ResizeLinear_NV21<u8>, ResizeLinear_I420<u8>}, ResizeLinear<u8, 1>, ResizeLinear<u8, 2>},
+      {{ResizeNearestPoint_NV12<u8>, ResizeNearestPoint_NV21<u8>, ResizeNearestPoint_I420<u8>},
+       ResizeNearestPoint<u8, 1>,
+       ResizeNearestPoint<u8, 2>},
+      {{ResizeArea_NV12<u8>, ResizeArea_NV21<u8>, ResizeArea_I420<u8>}, ResizeArea<u8, 1>, ResizeArea<u8, 2>},
+  };
+  for (const auto& row : resizes)
+    for (int width : {18, 44})
+      CheckPlanes(row.kernels, 20, width, [&](const TestImage<u8>& in, const TestImage<u8>& out, bool) {
+        TestImage<u8> expected(out.height, out.width, out.channels);
+        Apply(out.channels == 1 ? row.one : row.two, in, expected);
+        ExpectImage(out, [&](int x, int y, int c) { return expected.At(x, y, c); });
+      });
+  const YuvKernels<int> rotate = {RotateNx90degree_NV12<u8>, RotateNx90degree_NV21<u8>, RotateNx90degree_I420<u8>};
+  for (int degree : {90, 180, 270})
+    CheckPlanes(
+        rotate, degree == 180 ? 36 : 30, degree == 180 ? 30 : 36,
+        [&](const auto& in, const auto& out, bool) { ExpectTurned(in, out, degree); }, degree);
+}
+
+// The luma grows in width: chroma is enlarged too, where two neighbours count and not the three rows that it covers.
+TEST(PortableGeometry, AreaResizeOfChromaFollowsLuma) {
+  const Bytes y(12 * 4), u = {0, 0, 30, 30, 60, 60, 90, 90, 120, 120, 150, 150};
+  Bytes out_y(4 * 5), out_u(4), out_v(4);
+  ResizeArea_I420<u8>(12, 4, 4, y.data(), 2, u.data(), 2, u.data(), 4, 5, 5, out_y.data(), 2, out_u.data(), 2,
+                      out_v.data());
+  EXPECT_THAT(out_u, ElementsAre(20, 20, 110, 110));
+  EXPECT_EQ(out_v, out_u);
+}
+
+// Chroma is sampled at half the way of its luma, and is 128 outside.
+TEST(PortableGeometry, WarpsEveryPlane) {
+  const struct {
+    YuvKernels<const float*, BorderType> kernels;
+    Warp luma;
+  } cases[] = {
+      {{WarpAffineNearestPoint_NV12<u8>, WarpAffineNearestPoint_NV21<u8>, WarpAffineNearestPoint_I420<u8>},
+       {kAffine, ToPixel}},
+      {{WarpAffineLinear_NV12<u8>, WarpAffineLinear_NV21<u8>, WarpAffineLinear_I420<u8>}, {kAffine, ToNearest32nd}},
+      {{WarpPerspectiveNearestPoint_NV12<u8>, WarpPerspectiveNearestPoint_NV21<u8>,
+        WarpPerspectiveNearestPoint_I420<u8>},
+       {kPerspective, ToPixel}},
+      {{WarpPerspectiveLinear_NV12<u8>, WarpPerspectiveLinear_NV21<u8>, WarpPerspectiveLinear_I420<u8>},
+       {kPerspective, Exactly, 0}},
+  };
+  for (const auto& [kernels, luma] : cases)
+    for (const auto& [type, outside] : kBorders) {
+      Warp chroma = luma;
+      chroma.matrix[2] /= 2;
+      chroma.matrix[5] /= 2;
+      CheckPlanes(
+          kernels, 40, 44,
+          [&](const TestImage<u8>& in, const TestImage<u8>& out, bool is_chroma) {
+            ExpectWarped(in, out, is_chroma ? chroma : luma, outside, {is_chroma ? 128. : 0, 128});
+          },
+          luma.matrix.data(), type);
+    }
 }
 
 }  // namespace

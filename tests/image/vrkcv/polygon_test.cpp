@@ -23,7 +23,7 @@ Bytes Draw(int height, int width, const std::vector<Contour>& contours, int line
     points.push_back(contour.data());
     counts.push_back(static_cast<int>(contour.size()));
   }
-  const int colours[3] = {colour, colour, colour};
+  const int colours[3] = {colour, colour / 2, colour / 4};
   FillPolygon<C>(height, width, width, image.data(), points.data(), counts.data(), static_cast<int>(points.size()),
                  colours, line_type, shift, offset);
   return image;
@@ -51,7 +51,10 @@ TEST(Polygon, SmoothOutlineAroundASquare) {
       EXPECT_EQ(image[12 * y + x], near ? expected[y - 2][x - 2] : 0) << x << "," << y;
     }
   const Bytes colour = Draw<3>(12, 12, {{{3, 3}, {8, 3}, {8, 8}, {3, 8}}}, 16);
-  for (size_t i = 0; i < colour.size(); ++i) ASSERT_EQ(colour[i], image[i / 3]);
+  for (int c = 0; c < 3; ++c) {
+    const Bytes channel = Draw(12, 12, {{{3, 3}, {8, 3}, {8, 8}, {3, 8}}}, 16, 255 >> c);
+    for (size_t i = 0; i < channel.size(); ++i) ASSERT_EQ(colour[3 * i + c], channel[i]);
+  }
 }
 
 TEST(Polygon, DrawsWhatTheContoursSay) {
@@ -69,6 +72,11 @@ TEST(Polygon, DrawsWhatTheContoursSay) {
        8,
        0,
        "........\n.######.\n.##.###.\n.##.###.\n.######.\n........\n"},
+      {"a point and a square",
+       {{{6, 1}}, square},
+       8,
+       0,
+       "........\n.####.#.\n.####...\n.####...\n.####...\n........\n"},
       {"a single point", {{{2, 3}}}, 8, 0, "........\n........\n........\n..#.....\n........\n........\n"},
       {"nothing", {{}}, 8, 0, "........\n........\n........\n........\n........\n........\n"},
       {"8-connected", {steep}, 0, 0, ".#......\n.#......\n..#.....\n..#.....\n...#....\n...#....\n"},
