@@ -7,10 +7,14 @@
 
 #include "image/fastcv/entry.h"
 #include "image/imgcore/blur_check.h"
+#include "image/imgcore/warp_check.h"
 
 namespace {
 
 using namespace QMT::fastcv;
+using namespace warp_check;
+using colour_check::Place;
+using colour_check::YuvBuffer;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using u8 = uint8_t;
@@ -119,12 +123,11 @@ void SweepMoves() {
       SCOPED_TRACE(testing::Message() << C << " channels, " << width << " x " << height);
       TestImage<T> in(height, width, C, 1), same(height, width, C, 2), turned(width, height, C, 2);
       in.FillRandomly();
-      ASSERT_EQ((RotateNx90degree<T, C, C, C>(Header(in), Header(turned), 90)), kOk);
-      ExpectImage(turned, [&](int x, int y, int c) { return in.At(y, height - 1 - x, c); });
-      ASSERT_EQ((RotateNx90degree<T, C, C, C>(Header(in), Header(turned), 270)), kOk);
-      ExpectImage(turned, [&](int x, int y, int c) { return in.At(width - 1 - y, x, c); });
-      ASSERT_EQ((RotateNx90degree<T, C, C, C>(Header(in), Header(same), 180)), kOk);
-      ExpectImage(same, [&](int x, int y, int c) { return in.At(width - 1 - x, height - 1 - y, c); });
+      for (int degree : {90, 180, 270}) {
+        TestImage<T>& out = degree == 180 ? same : turned;
+        ASSERT_EQ((RotateNx90degree<T, C, C, C>(Header(in), Header(out), degree)), kOk);
+        ExpectTurned(in, out, degree);
+      }
 
       const int point[2] = {width / 3, height / 2};
       TestImage<T> window(height - point[1], width - point[0], C, 4);
@@ -254,92 +257,159 @@ TEST(FastGeometry, WarpsKnownImages) {
   EXPECT_THAT(floats.values, ElementsAre(15, 25, 35, 40, 55, 65, 75, 80));
 }
 
-// One value of a perspective warp from its definition.
-u8 PerspectiveValue(const TestImage<u8>& in, const float* m, int x, int y, int c) {
-  const float column = static_cast<float>(x), row = static_cast<float>(y);
-  const float w = std::fma(m[6], column, std::fma(m[7], row, m[8]));
-  const auto position = [&](const float* m, int size) {
-    return std::clamp(std::fma(m[0], column, std::fma(m[1], row, m[2])) / w, -2.f, static_cast<float>(size));
+template <class T, int C>
+void SweepWarps() {
+  constexpr std::array<float, 4> kBorder = {127, 30, 200, 90};
+  const struct {
+    const char* name;
+    std::function<Status(const Mat&, const Mat&)> run;
+    Warp definition;
+    Outside outside;
+    std::array<double, 4> value = {};
+  } cases[] = {
+      {"affine, nearest",
+       [](auto& src, auto& dst) { return WarpAffine<T, C, C, C>(src, kAffine.data(), 0, dst, 0); },
+       {kAffine, ToPixel},
+       Outside::kValue},
+      {"affine",
+       [](auto& src, auto& dst) { return WarpAffine<T, C, C, C>(src, kAffine.data(), 1, dst, 1); },
+       {kAffine, ToNearest32nd},
+       Outside::kValue},
+      {"affine, transparent",
+       [](auto& src, auto& dst) { return WarpAffine<T, C, C, C>(src, kAffine.data(), 1, dst, 5); },
+       {kAffine, ToNearest32nd},
+       Outside::kUnchanged},
+      {"perspective, nearest",
+       [](auto& src, auto& dst) { return WarpPespective<T, T, C, C, C>(src, kPerspective.data(), 0, dst); },
+       {kPerspective, ToPixel},
+       Outside::kNearestPixel},
+      {"perspective",
+       [](auto& src, auto& dst) { return WarpPespective<T, T, C, C, C>(src, kPerspective.data(), 1, dst); },
+       {kPerspective, Exactly},
+       Outside::kNearestPixel},
+      {"perspective onto a colour",
+       [&](auto& src, auto& dst) {
+         return WarpPespective<T, T, C, C, C>(src, kPerspective.data(), 1, dst, kBorder.data());
+       },
+       {kPerspective, Exactly},
+       Outside::kValue,
+       {127, 30, 200, 90}},
   };
-  const float at_x = position(m, in.width), at_y = position(m + 3, in.height);
-  const float left = std::floor(at_x), top = std::floor(at_y), right = at_x - left, lower = at_y - top;
-  const auto value = [&](int dx, int dy) -> float {
-    return in.At(std::clamp(static_cast<int>(left) + dx, 0, in.width - 1),
-                 std::clamp(static_cast<int>(top) + dy, 0, in.height - 1), c);
-  };
-  float sum = right * (1 - lower) * value(1, 0);
-  sum = std::fma((1 - lower) * (1 - right), value(0, 0), sum);
-  sum = std::fma(lower * (1 - right), value(0, 1), sum);
-  return static_cast<u8>(std::min(std::fma(right * lower, value(1, 1), sum) + 0.5f, 255.f));
+  for (const auto& [name, run, definition, outside, value] : cases)
+    for (int in_width : {1, 2, 7, 9, 37}) {
+      SCOPED_TRACE(testing::Message() << name << ", " << C << " channels, source width " << in_width);
+      TestImage<T> in(30, in_width, C, 2), out(40, 45, C, 1);
+      in.FillRandomly();
+      ASSERT_EQ(run(Header(in), Header(out)), kOk);
+      ExpectWarped(in, out, definition, outside, value);
+    }
 }
 
-template <int C>
-void SweepPerspective() {
-  const float m[9] = {0.8f, -0.3f, 5, 0.35f, 0.9f, -4, 0.002f, 0.001f, 1};
-  for (int in_width : {1, 2, 7, 9, 37}) {
-    SCOPED_TRACE(testing::Message() << C << " channels, source width " << in_width);
-    TestImage<u8> in(30, in_width, C, 2), out(40, 45, C, 1);
-    in.FillRandomly();
-    ASSERT_EQ((WarpPespective<u8, u8, C, C, C>(Header(in), m, 1, Header(out))), kOk);
-    ExpectImage(out, [&](int x, int y, int c) { return PerspectiveValue(in, m, x, y, c); });
-  }
+TEST(FastGeometry, WarpsFollowTheirDefinition) {
+  SweepWarps<u8, 1>();
+  SweepWarps<u8, 3>();
+  SweepWarps<u8, 4>();
+  SweepWarps<float, 1>();
+  SweepWarps<float, 3>();
 }
 
-TEST(FastGeometry, PerspectiveWarpFollowsItsDefinition) {
-  SweepPerspective<1>();
-  SweepPerspective<3>();
-  SweepPerspective<4>();
-}
-
-TEST(FastGeometry, WarpsChromaToHalfThePosition) {
-  const float m[9] = {1, 0, 0, 0, 1, 0, 0.5f, 0, 1};
-  TestImage<u8> in(6, 4), out(6, 4);
-  in.Fill([](int x, int y, int) { return y < 4 ? 50 : x % 2 ? 7 : x < 2 ? 100 : 200; });
-  ASSERT_EQ(WarpPespective_NV12(Header(in), m, Header(out)), kOk);
-  EXPECT_EQ(out.At(0, 4), 100);
-  EXPECT_EQ(out.At(2, 4), 150);
-  EXPECT_EQ(out.At(3, 5), 7);
+// The Y, U or V of an image under one header.
+TestImage<u8> Plane(const TestImage<u8>& yuv, Place place, char name) {
+  const YuvBuffer buffer(place, yuv.height * 2 / 3, yuv.width, yuv.stride - yuv.width);
+  const int share = name == 'Y' ? 1 : 2;
+  TestImage<u8> plane(buffer.height / share, buffer.width / share);
+  return plane.Fill(
+      [&](int x, int y, int) { return yuv.values.at(name == 'Y' ? buffer.Luma(y, x) : buffer.Chroma(name, y, x)); });
 }
 
 TEST(FastGeometry, TurnsYuvImages) {
-  Bytes nv = {1, 2, 3, 4, 5, 6, 7, 8, 10, 11, 20, 21}, turned(12);
-  const Mat src(3, 4, 1, 1, nv.data()), dst(6, 2, 1, 1, turned.data());
-  ASSERT_EQ(RotateNx90degree_NV12(src, &dst, 90), kOk);
-  EXPECT_THAT(turned, ElementsAre(5, 1, 6, 2, 7, 3, 8, 4, 10, 11, 20, 21));
-  EXPECT_EQ(RotateNx90degree_NV21(src, &src, 90), kInvalidArgument);
+  const struct {
+    Status (*rotate)(const Mat&, const Mat*, float);
+    Place place;
+  } cases[] = {{RotateNx90degree_NV12, Place::kPairsUv},
+               {RotateNx90degree_NV21, Place::kPairsVu},
+               {RotateNx90degree_I420, Place::kTwoToARow}};
+  for (const auto& [rotate, place] : cases)
+    for (int degree : {90, 180, 270}) {
+      TestImage<u8> in(9, 10, 1, 3), out(degree == 180 ? 9 : 15, degree == 180 ? 10 : 6, 1, 2);
+      in.FillRandomly();
+      const Mat header = Header(out);
+      ASSERT_EQ(rotate(Header(in), &header, degree), kOk);
+      EXPECT_TRUE(out.GapsAreWhole());
+      for (char name : {'Y', 'U', 'V'}) ExpectTurned(Plane(in, place, name), Plane(out, place, name), degree);
+    }
+  Bytes values(12);
+  const Mat wide(3, 4, 1, 1, values.data());
+  EXPECT_EQ(RotateNx90degree_NV21(wide, &wide, 90), kInvalidArgument);
+}
 
-  // I420 with a luma height of 6: V begins in the middle of a row. 100 + 10 * row + column in U, 200 in V.
-  TestImage<u8> planar(9, 4, 1, 2), out(6, 6, 1, 1);
-  const auto chroma = [](TestImage<u8>& image, int luma, int width, int row, int column) -> u8& {
-    return image.At(row % 2 * width + column, luma + row / 2);
-  };
-  planar.Fill([](int x, int y, int) { return 10 * y + x; });
-  for (int row = 0; row < 6; ++row)
-    for (int column = 0; column < 2; ++column)
-      chroma(planar, 6, 2, row, column) = static_cast<u8>((row < 3 ? 100 : 200) + 10 * (row % 3) + column);
-  const Mat header = Header(out);
-  ASSERT_EQ(RotateNx90degree_I420(Header(planar), &header, 270), kOk);
-  EXPECT_TRUE(out.GapsAreWhole());
-  EXPECT_EQ(out.At(0, 0), 3);
-  EXPECT_EQ(out.At(5, 3), 50);
-  for (int row = 0; row < 4; ++row)
-    for (int column = 0; column < 3; ++column)
-      EXPECT_EQ(chroma(out, 4, 3, row, column), (row < 2 ? 100 : 200) + 10 * column + 1 - row % 2) << row << column;
+TEST(FastGeometry, WarpsChromaToHalfThePosition) {
+  const Warp luma = {kPerspective, Exactly};
+  Warp chroma = {kPerspective, [](double position) { return position / 2; }};  // of the first luma pixel
+  for (int i : {0, 1, 3, 4, 6, 7}) chroma.matrix[i] *= 2;
+  for (const auto& [warp, place] :
+       {std::pair{&WarpPespective_NV12, Place::kPairsUv}, std::pair{&WarpPespective_NV21, Place::kPairsVu}}) {
+    TestImage<u8> in(45, 36, 1, 3), out(60, 44, 1, 2);
+    in.FillRandomly();
+    ASSERT_EQ(warp(Header(in), kPerspective.data(), Header(out)), kOk);
+    EXPECT_TRUE(out.GapsAreWhole());
+    for (char name : {'Y', 'U', 'V'})
+      ExpectWarped(Plane(in, place, name), Plane(out, place, name), name == 'Y' ? luma : chroma,
+                   Outside::kNearestPixel);
+  }
 }
 
 TEST(FastGeometry, ResizesYuvPlaneByPlane) {
-  TestImage<u8> in(6, 4), out(3, 2);
-  in.Fill([](int x, int y, int) { return y < 4 ? 50 : 100 + 10 * (y - 4) + 40 * (x % 2); });  // pairs
-  const Mat header = Header(out);
-  using Resize = Status (*)(const Mat&, const Mat*);
-  for (Resize resize : {Resize{ResizeLinear_NV12}, Resize{ResizeArea_NV21}}) {
-    out.Fill([](int, int, int) { return 0; });
-    ASSERT_EQ(resize(Header(in), &header), kOk);
-    EXPECT_THAT(out.values, ElementsAre(50, 50, 50, 50, 105, 145));
+  using Resize = Status (*)(const Mat&, const Mat&);
+  using OneHeader = Status (*)(const Mat&, const Mat*);
+  const struct {
+    Resize plane, pairs;
+    OneHeader nv12, nv21, i420;
+    Status (*nv12_apart)(const Mat&, const Mat&, const Mat*, const Mat*);
+    Status (*nv21_apart)(const Mat&, const Mat&, const Mat*, const Mat*);
+    Status (*i420_apart)(const Mat&, const Mat&, const Mat&, const Mat*, const Mat*, const Mat*);
+  } cases[] = {
+      {ResizeLinear<u8, 1, u8, 1, 1>, ResizeLinear<u8, 2, u8, 2, 2>, ResizeLinear_NV12, ResizeLinear_NV21,
+       ResizeLinear_I420, ResizeLinear_NV12, ResizeLinear_NV21, ResizeLinear_I420},
+      {ResizeNearestPoint<u8, 1, u8, 1, 1>, ResizeNearestPoint<u8, 2, u8, 2, 2>, ResizeNearestPoint_NV12,
+       ResizeNearestPoint_NV21, ResizeNearestPoint_I420, ResizeNearestPoint_NV12, ResizeNearestPoint_NV21,
+       ResizeNearestPoint_I420},
+      {ResizeArea<u8, 1, u8, 1, 1>, ResizeArea<u8, 2, u8, 2, 2>, ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420,
+       ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420},
+  };
+  const auto expect_resized = [](Resize resize, TestImage<u8> in, const TestImage<u8>& out) {
+    TestImage<u8> expected(out.height, out.width, out.channels);
+    ASSERT_EQ(resize(Header(in), Header(expected)), kOk);
+    ExpectImage(out, [&](int x, int y, int c) { return expected.At(x, y, c); });
+  };
+  for (const auto& row : cases) {
+    const std::pair<OneHeader, Place> one_header[] = {
+        {row.nv12, Place::kPairsUv}, {row.nv21, Place::kPairsVu}, {row.i420, Place::kTightUv}};
+    for (const auto& [resize, place] : one_header) {
+      TestImage<u8> in(36, 30, 1, 3), out(15, 22, 1, 2);
+      in.FillRandomly();
+      const Mat header = Header(out);
+      ASSERT_EQ(resize(Header(in), &header), kOk);
+      for (char name : {'Y', 'U', 'V'}) expect_resized(row.plane, Plane(in, place, name), Plane(out, place, name));
+    }
+
+    // Luma, U and V, and pairs: no two have the same stride.
+    std::vector<TestImage<u8>> in = {{24, 30, 1, 1}, {12, 15, 1, 2}, {12, 15, 1, 3}, {12, 15, 2, 4}};
+    for (unsigned i = 0; i < 4; ++i) in[i].FillRandomly(i);
+    for (const auto resize : {row.nv12_apart, row.nv21_apart}) {
+      TestImage<u8> y(10, 22, 1, 1), pairs(5, 11, 2, 2);
+      const Mat to[] = {Header(y), Header(pairs)};
+      ASSERT_EQ(resize(Header(in[0]), Header(in[3]), &to[0], &to[1]), kOk);
+      expect_resized(row.plane, in[0], y);
+      expect_resized(row.pairs, in[3], pairs);
+    }
+    TestImage<u8> y(10, 22, 1, 1), u(5, 11, 1, 2), v(5, 11, 1, 3);
+    const Mat to[] = {Header(y), Header(u), Header(v)};
+    ASSERT_EQ(row.i420_apart(Header(in[0]), Header(in[1]), Header(in[2]), &to[0], &to[1], &to[2]), kOk);
+    expect_resized(row.plane, in[0], y);
+    expect_resized(row.plane, in[1], u);
+    expect_resized(row.plane, in[2], v);
   }
-  in.Fill([](int, int y, int) { return 10 * y; });
-  ASSERT_EQ(ResizeNearestPoint_I420(Header(in), &header), kOk);
-  EXPECT_THAT(out.values, ElementsAre(0, 0, 20, 20, 40, 50));
 }
 
 TEST(FastGeometry, EqualizesHistograms) {

@@ -108,6 +108,7 @@ enum class Place {
   kTwoToARow,  // U rows, then V rows, two in each stride row
   kHalfUv,     // U rows, then V rows, of half the stride
   kHalfVu,     // V rows, then U rows
+  kTightUv,    // U rows, then V rows, without gaps behind luma rows that have them
   kPackedUv,   // without any gaps
   kPackedVu,
   kPackedPlanes
@@ -146,6 +147,7 @@ struct YuvBuffer {
         return luma + 2 * (row * columns + column) + v;
       case Place::kPackedVu:
         return luma + 2 * (row * columns + column) + !v;
+      case Place::kTightUv:
       case Place::kPackedPlanes:
         return luma + (row + (v ? rows : 0)) * columns + column;
     }

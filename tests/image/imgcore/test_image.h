@@ -61,8 +61,18 @@ void ExpectImage(const TestImage<T>& image, Function expected) {
         ASSERT_EQ(image.At(x, y, c), static_cast<T>(expected(x, y, c))) << "x " << x << " y " << y << " channel " << c;
 }
 
-// The same for values that are computed and may be off by `error`. Bytes are what is left of them when they are cut
-// after `half` was added.
+// By 90, 180 or 270 degrees, clockwise.
+template <class T>
+void ExpectTurned(const TestImage<T>& in, const TestImage<T>& out, int degree) {
+  ExpectImage(out, [&](int x, int y, int c) {
+    if (degree == 90) return in.At(y, in.height - 1 - x, c);
+    if (degree == 180) return in.At(in.width - 1 - x, in.height - 1 - y, c);
+    return in.At(in.width - 1 - y, x, c);
+  });
+}
+
+// Like ExpectImage for values that are computed and may be off by `error`. Bytes are what is left of them when they are
+// cut after `half` was added.
 template <class T, class Function>
 void ExpectStored(const TestImage<T>& image, double half, Function exact,
                   double error = sizeof(T) == 1 ? 0.001 : 0.01) {

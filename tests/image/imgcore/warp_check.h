@@ -9,6 +9,11 @@
 
 namespace warp_check {
 
+// Matrices without a 0 or equal entries. The affine one leads to whole 64ths of a pixel.
+inline constexpr std::array<float, 9> kAffine = {0.75f, -0.25f, 2.515625f, 0.5f, 1.25f, -7.015625f, 0, 0, 1};
+inline constexpr std::array<float, 9> kPerspective = {0.8137f, -0.3071f, 5.033f,  0.3519f, 0.9023f,
+                                                      -4.107f, 0.0021f,  0.0013f, 1.0907f};
+
 // What lies outside the source.
 enum class Outside { kValue, kNearestPixel, kUnchanged };
 

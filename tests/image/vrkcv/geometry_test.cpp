@@ -156,7 +156,7 @@ TEST(PortableGeometry, CropsAndReports) {
 template <int C>
 void SweepHalves() {
   for (int width : {1, 8, 19}) {
-    TestImage<u8> in(4, 2 * width, C, 1), out(2, width, C, 2);
+    TestImage<u8> in(18, 2 * width, C, 1), out(9, width, C, 2);
     in.FillRandomly();
     const auto sum = [&](int x, int y, int c) {
       return in.At(2 * x, 2 * y, c) + in.At(2 * x + 1, 2 * y, c) + in.At(2 * x, 2 * y + 1, c) +
@@ -201,15 +201,6 @@ TEST(PortableGeometry, FlipsAlsoInPlace) {
   SweepFlips<u8, 1>();
   SweepFlips<u8, 3>();
   SweepFlips<float, 2>();
-}
-
-template <class T>
-void ExpectTurned(const TestImage<T>& in, const TestImage<T>& out, int degree) {
-  ExpectImage(out, [&](int x, int y, int c) {
-    if (degree == 90) return in.At(y, in.height - 1 - x, c);
-    if (degree == 180) return in.At(in.width - 1 - x, in.height - 1 - y, c);
-    return in.At(in.width - 1 - y, x, c);
-  });
 }
 
 template <class T, int C>
@@ -319,11 +310,7 @@ TEST(PortableGeometry, RemapsAnyNumberOfChannels) {
   }
 }
 
-// No entry is 0 or equals another. The affine one leads to whole 64ths of a pixel, and none leads to between -1 and 0,
-// where remaps have a rule of their own.
-constexpr std::array<float, 9> kAffine = {0.75f, -0.25f, 2.515625f, 0.5f, 1.25f, -7.015625f, 0, 0, 1};
-constexpr std::array<float, 9> kPerspective = {0.8137f, -0.3071f, 5.033f,  0.3519f, 0.9023f,
-                                               -4.107f, 0.0021f,  0.0013f, 1.0907f};
+// Remaps have a rule of their own between -1 and 0, where this leads nowhere.
 constexpr std::array<float, 9> kForward = {0.8137f, -0.3071f, 14.033f, 0.3519f, 0.9023f,
                                            1.107f,  0.0021f,  0.0013f, 1.0907f};
 
