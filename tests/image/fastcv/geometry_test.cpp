@@ -7,6 +7,7 @@
 
 #include "image/fastcv/entry.h"
 #include "image/imgcore/blur_check.h"
+#include "image/imgcore/resize_check.h"
 #include "image/imgcore/warp_check.h"
 
 namespace {
@@ -15,6 +16,7 @@ using namespace QMT::fastcv;
 using namespace warp_check;
 using colour_check::Place;
 using colour_check::YuvBuffer;
+using resize_check::AreaMean;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using u8 = uint8_t;
@@ -80,6 +82,33 @@ TEST(FastGeometry, BilinearResizeBlendsFourNeighbours) {
   SweepLinear<u8, 4>();
   SweepLinear<float, 1>();
   SweepLinear<float, 3>();
+}
+
+template <class T, int C>
+void SweepAreasAndPoints() {
+  TestImage<T> in(23, 29, C, 2);
+  in.FillRandomly();
+  for (const auto& [height, width] : {std::pair{20, 17}, std::pair{40, 50}}) {
+    SCOPED_TRACE(testing::Message() << C << " channels to " << width << " x " << height);
+    TestImage<T> area(height, width, C, 3), nearest = area;
+    ASSERT_EQ((ResizeArea<T, C, T, C, C>(Header(in), Header(area))), kOk);
+    const double error = sizeof(T) == 4 ? 0.01
+                         : height > 23  ? 0.6
+                                        : 0.001;  // the weights of growing bytes have 11 bits
+    ExpectStored(
+        area, 0.5, [&](int x, int y, int c) { return AreaMean(in, area, x, y, c); }, error);
+    ASSERT_EQ((ResizeNearestPoint<T, C, T, C, C>(Header(in), Header(nearest))), kOk);
+    ExpectImage(nearest, [&](int x, int y, int c) { return in.At(x * 29 / width, y * 23 / height, c); });
+  }
+}
+
+TEST(FastGeometry, ResizesByAreaAndPoint) {
+  SweepAreasAndPoints<u8, 1>();
+  SweepAreasAndPoints<u8, 2>();
+  SweepAreasAndPoints<u8, 3>();
+  SweepAreasAndPoints<u8, 4>();
+  SweepAreasAndPoints<float, 1>();
+  SweepAreasAndPoints<float, 3>();
 }
 
 template <class T>

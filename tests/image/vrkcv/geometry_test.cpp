@@ -473,6 +473,13 @@ TEST(PortableGeometry, WarpsEveryPlane) {
           },
           luma.matrix.data(), type);
     }
+  for (const auto& kernels : {cases[2].kernels, cases[3].kernels})  // perspective
+    CheckPlanes(
+        kernels, 40, 44,
+        [](auto&, const TestImage<u8>& out, bool) {
+          ExpectImage(out, [](int, int, int) { return TestImage<u8>::kGap; });
+        },
+        kPerspective.data(), BORDER_TYPE_REFLECT);
 }
 
 }  // namespace
