@@ -92,9 +92,8 @@ void SweepAreasAndPoints() {
     SCOPED_TRACE(testing::Message() << C << " channels to " << width << " x " << height);
     TestImage<T> area(height, width, C, 3), nearest = area;
     ASSERT_EQ((ResizeArea<T, C, T, C, C>(Header(in), Header(area))), kOk);
-    const double error = sizeof(T) == 4 ? 0.01
-                         : height > 23  ? 0.6
-                                        : 0.001;  // the weights of growing bytes have 11 bits
+    // The weights of growing bytes have 11 bits.
+    const double error = sizeof(T) == 4 ? 0.01 : height > 23 ? 0.3 : 0.001;
     ExpectStored(
         area, 0.5, [&](int x, int y, int c) { return AreaMean(in, area, x, y, c); }, error);
     ASSERT_EQ((ResizeNearestPoint<T, C, T, C, C>(Header(in), Header(nearest))), kOk);
@@ -398,13 +397,30 @@ TEST(FastGeometry, ResizesYuvPlaneByPlane) {
     Status (*nv21_apart)(const Mat&, const Mat&, const Mat*, const Mat*);
     Status (*i420_apart)(const Mat&, const Mat&, const Mat&, const Mat*, const Mat*, const Mat*);
   } cases[] = {
-      {ResizeLinear<u8, 1, u8, 1, 1>, ResizeLinear<u8, 2, u8, 2, 2>, ResizeLinear_NV12, ResizeLinear_NV21,
-       ResizeLinear_I420, ResizeLinear_NV12, ResizeLinear_NV21, ResizeLinear_I420},
-      {ResizeNearestPoint<u8, 1, u8, 1, 1>, ResizeNearestPoint<u8, 2, u8, 2, 2>, ResizeNearestPoint_NV12,
-       ResizeNearestPoint_NV21, ResizeNearestPoint_I420, ResizeNearestPoint_NV12, ResizeNearestPoint_NV21,
-       ResizeNearestPoint_I420},
-      {ResizeArea<u8, 1, u8, 1, 1>, ResizeArea<u8, 2, u8, 2, 2>, ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420,
-       ResizeArea_NV12, ResizeArea_NV21, ResizeArea_I420},
+      {.plane = ResizeLinear<u8, 1, u8, 1, 1>,
+       .pairs = ResizeLinear<u8, 2, u8, 2, 2>,
+       .nv12 = ResizeLinear_NV12,
+       .nv21 = ResizeLinear_NV21,
+       .i420 = ResizeLinear_I420,
+       .nv12_apart = ResizeLinear_NV12,
+       .nv21_apart = ResizeLinear_NV21,
+       .i420_apart = ResizeLinear_I420},
+      {.plane = ResizeNearestPoint<u8, 1, u8, 1, 1>,
+       .pairs = ResizeNearestPoint<u8, 2, u8, 2, 2>,
+       .nv12 = ResizeNearestPoint_NV12,
+       .nv21 = ResizeNearestPoint_NV21,
+       .i420 = ResizeNearestPoint_I420,
+       .nv12_apart = ResizeNearestPoint_NV12,
+       .nv21_apart = ResizeNearestPoint_NV21,
+       .i420_apart = ResizeNearestPoint_I420},
+      {.plane = ResizeArea<u8, 1, u8, 1, 1>,
+       .pairs = ResizeArea<u8, 2, u8, 2, 2>,
+       .nv12 = ResizeArea_NV12,
+       .nv21 = ResizeArea_NV21,
+       .i420 = ResizeArea_I420,
+       .nv12_apart = ResizeArea_NV12,
+       .nv21_apart = ResizeArea_NV21,
+       .i420_apart = ResizeArea_I420},
   };
   const auto expect_resized = [](Resize resize, TestImage<u8> in, const TestImage<u8>& out) {
     TestImage<u8> expected(out.height, out.width, out.channels);
@@ -451,6 +467,17 @@ TEST(FastGeometry, EqualizesHistograms) {
     ASSERT_EQ(EqualizeHist(Header(image), Header(image)), kOk);  // in place
     ExpectImage(image, [&](int x, int y, int) { return row.out[2 * y + x]; });
   }
+
+  // The share of all pixels above the lowest level that a level leaves behind.
+  TestImage<u8> in(5, 11, 1, 2), out(5, 11, 1, 4);
+  in.Fill([](int x, int y, int) { return 40 + 7 * x + 3 * y * y; });
+  ASSERT_EQ(EqualizeHist(Header(in), Header(out)), kOk);
+  const auto above_lowest = [&](int level) {
+    int count = 0;
+    for (int i = 0; i < 55; ++i) count += in.At(i % 11, i / 11) > 40 && in.At(i % 11, i / 11) <= level;
+    return count;
+  };
+  ExpectStored(out, 0.5, [&](int x, int y, int) { return above_lowest(in.At(x, y)) * 255. / above_lowest(255); });
 }
 
 TEST(FastGeometry, RefusesWhatDoesNotFit) {

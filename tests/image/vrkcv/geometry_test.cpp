@@ -80,7 +80,7 @@ void SweepResizes() {
   TestImage<T> in(23, 29, C, 2);
   in.FillRandomly();
   // The weights of bytes have 11 bits, those of shrinking gray only 7.
-  const double by_weights = sizeof(T) == 4 ? 0.01 : 0.6, by_gray_weights = sizeof(T) == 1 && C == 1 ? 5 : by_weights;
+  const double by_weights = sizeof(T) == 4 ? 0.01 : 0.3, by_gray_weights = sizeof(T) == 1 && C == 1 ? 5 : by_weights;
   const struct {
     int height, width;
     double error;
@@ -126,8 +126,8 @@ class Records : public vrk::LogSink {
 TEST(PortableGeometry, CropsAndReports) {
   const Bytes in = {255, 3, 1, 0};
   Bytes out(4, 9);
-  const auto crop = [&](auto run, int width, int left, float scale, u8* to) {
-    run(1, width, 4, in.data(), 1, width, 4, to, left, 0, scale);
+  const auto crop = [&](auto run, int width, int left, float scale, u8* to, int top = 0) {
+    run(1, width, 4, in.data(), 1, width, 4, to, left, top, scale);
     return out;
   };
   EXPECT_THAT(crop(Crop<u8, 1>, 4, 0, 0.5f, out.data()), ElementsAre(128, 2, 1, 0));
@@ -138,10 +138,14 @@ TEST(PortableGeometry, CropsAndReports) {
 
   out.assign(4, 9);
   Records records;
-  for (int left : {1, -1, INT32_MAX}) crop(Crop<u8, 1>, 4, left, 1, out.data());
+  for (int beyond : {1, -1, INT32_MAX}) {
+    crop(Crop<u8, 1>, 4, beyond, 1, out.data());
+    crop(Crop<u8, 1>, 4, 0, 1, out.data(), beyond);
+  }
+  EXPECT_EQ(records.lines, std::vector<std::string>(6, "crop_u8: Out of Range!"));
+  records.lines.clear();
   crop(Crop<u8, 1>, 4, 0, 1, nullptr);
-  EXPECT_THAT(records.lines, ElementsAre("crop_u8: Out of Range!", "crop_u8: Out of Range!", "crop_u8: Out of Range!",
-                                         "crop_u8: Buffer pointer is NULL!"));
+  EXPECT_THAT(records.lines, ElementsAre("crop_u8: Buffer pointer is NULL!"));
   records.lines.clear();
   setenv("VRK3LOGLEVEL", "FATAL", 1);
   vrk::ReadLogLevelFromEnv();
