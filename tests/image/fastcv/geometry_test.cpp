@@ -86,18 +86,18 @@ TEST(FastGeometry, BilinearResizeBlendsFourNeighbours) {
 
 template <class T, int C>
 void SweepAreasAndPoints() {
-  TestImage<T> in(23, 29, C, 2);
+  TestImage<T> in(24, 30, C, 2);
   in.FillRandomly();
-  for (const auto& [height, width] : {std::pair{20, 17}, std::pair{40, 50}}) {
+  for (const auto& [height, width] : {std::pair{20, 17}, std::pair{8, 15}, std::pair{40, 50}}) {
     SCOPED_TRACE(testing::Message() << C << " channels to " << width << " x " << height);
     TestImage<T> area(height, width, C, 3), nearest = area;
     ASSERT_EQ((ResizeArea<T, C, T, C, C>(Header(in), Header(area))), kOk);
     // The weights of growing bytes have 11 bits.
-    const double error = sizeof(T) == 4 ? 0.01 : height > 23 ? 0.3 : 0.001;
+    const double error = sizeof(T) == 4 ? 0.01 : height > 24 ? 0.3 : 0.001;
     ExpectStored(
         area, 0.5, [&](int x, int y, int c) { return AreaMean(in, area, x, y, c); }, error);
     ASSERT_EQ((ResizeNearestPoint<T, C, T, C, C>(Header(in), Header(nearest))), kOk);
-    ExpectImage(nearest, [&](int x, int y, int c) { return in.At(x * 29 / width, y * 23 / height, c); });
+    ExpectImage(nearest, [&](int x, int y, int c) { return in.At(x * 30 / width, y * 24 / height, c); });
   }
 }
 
@@ -134,6 +134,8 @@ TEST(FastGeometry, ResizesKnownImages) {
       {ResizeArea<u8, 1, u8, 1, 1>, image(2, 2, {0, 0, 1, 1}), 1, 1, {1}},
       {ResizeArea<u8, 1, u8, 1, 1>, image(1, 2, {10, 20}), 1, 3, {10, 15, 20}},
       {ResizeArea<u8, 1, u8, 1, 1>, image(1, 5, {10, 20, 30, 40, 50}), 1, 2, {18, 42}},
+      // The width grows: both ways two neighbours count, not the three rows that a pixel covers.
+      {ResizeArea<u8, 1, u8, 1, 1>, image(6, 1, {0, 30, 60, 90, 120, 150}), 2, 2, {20, 20, 110, 110}},
       {ResizeNearestPoint<u8, 1, u8, 1, 1>, image(1, 5, {1, 2, 3, 4, 5}), 2, 3, {1, 2, 4, 1, 2, 4}},
   };
   for (const auto& [resize, in, height, width, out] : cases)

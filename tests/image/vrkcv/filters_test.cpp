@@ -94,6 +94,21 @@ TEST(PortableBlur, FollowsItsDefinition) {
   SweepBlurs<float, 3>();
 }
 
+TEST(PortableBlur, KernelsHaveTapsOfTheirOwnWithoutSigma) {
+  const std::vector<std::vector<float>> cases = {
+      {0.25f, 0.5f, 0.25f},
+      {0.0625f, 0.25f, 0.375f, 0.25f, 0.0625f},
+      {0.03125f, 0.109375f, 0.21875f, 0.28125f, 0.21875f, 0.109375f, 0.03125f}};
+  TestImage<float> line(1, 15);
+  line.Fill([](int x, int, int) { return x == 7; });
+  for (const auto& taps : cases) {
+    const int size = static_cast<int>(taps.size());
+    const TestImage<float> out = Blurred(line, size, 0);
+    EXPECT_EQ(std::vector<float>(&out.At(7 - size / 2, 0), &out.At(7 - size / 2, 0) + size), taps);
+  }
+  blur_check::ExpectBlurred(line, Blurred(line, 9, 0), 9, 1.7, blur_check::Reflect101, 1e-6);
+}
+
 TEST(PortableBlur, ChannelsStayApart) {
   TestImage<u8> in(6, 13, 3), plane(6, 13);
   in.FillRandomly();

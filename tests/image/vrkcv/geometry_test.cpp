@@ -77,14 +77,18 @@ TEST(PortableGeometry, ResizesKnownImages) {
 
 template <class T, int C>
 void SweepResizes() {
-  TestImage<T> in(23, 29, C, 2);
+  TestImage<T> in(24, 30, C, 2);
   in.FillRandomly();
   // The weights of bytes have 11 bits, those of shrinking gray only 7.
   const double by_weights = sizeof(T) == 4 ? 0.01 : 0.3, by_gray_weights = sizeof(T) == 1 && C == 1 ? 5 : by_weights;
   const struct {
     int height, width;
     double error;
-  } sizes[] = {{20, 17, by_gray_weights}, {20, 29, by_gray_weights}, {23, 17, by_gray_weights}, {40, 50, by_weights}};
+  } sizes[] = {{20, 17, by_gray_weights},
+               {20, 30, by_gray_weights},
+               {24, 17, by_gray_weights},
+               {8, 15, by_gray_weights},
+               {40, 50, by_weights}};
   for (const auto& [height, width, error] : sizes) {
     SCOPED_TRACE(testing::Message() << C << " channels to " << width << " x " << height);
     TestImage<T> linear(height, width, C, 3), nearest = linear, area = linear;
@@ -92,10 +96,10 @@ void SweepResizes() {
     ExpectStored(
         linear, 0.5, [&](int x, int y, int c) { return Bilinear(in, linear, x, y, c); }, error);
     Apply(ResizeNearestPoint<T, C>, in, nearest);
-    ExpectImage(nearest, [&](int x, int y, int c) { return in.At(x * 29 / width, y * 23 / height, c); });
+    ExpectImage(nearest, [&](int x, int y, int c) { return in.At(x * 30 / width, y * 24 / height, c); });
     Apply(ResizeArea<T, C>, in, area);
     const auto mean = [&](int x, int y, int c) { return AreaMean(in, area, x, y, c); };
-    if (height > 23)
+    if (height > 24)
       ExpectStored(area, 0.5, mean, by_weights);
     else
       ExpectStored(area, 0, mean);
@@ -156,30 +160,36 @@ TEST(PortableGeometry, CropsAndReports) {
   EXPECT_THAT(out, ElementsAre(9, 9, 9, 9));
 }
 
-// This library cuts the mean of four bytes when it resizes by area. Otherwise, and in the fast one, it is rounded.
+// Whole reductions of bytes blend the four pixels in the middle of a block, and round.
 template <int C>
-void SweepHalves() {
-  for (int width : {1, 8, 19}) {
-    TestImage<u8> in(18, 2 * width, C, 1), out(9, width, C, 2);
-    in.FillRandomly();
-    const auto sum = [&](int x, int y, int c) {
-      return in.At(2 * x, 2 * y, c) + in.At(2 * x + 1, 2 * y, c) + in.At(2 * x, 2 * y + 1, c) +
-             in.At(2 * x + 1, 2 * y + 1, c);
-    };
-    Apply(ResizeArea<u8, C>, in, out);
-    ExpectImage(out, [&](int x, int y, int c) { return sum(x, y, c) / 4; });
-    for (Kernel<u8> rounding : {ResizeLinear<u8, C>, QMT::fastcv::armResizeArea<u8, C, u8, C, C>}) {
-      Apply(rounding, in, out);
+void SweepReductions() {
+  for (int factor : {2, 4, 6})
+    for (int width : {1, 8, 19}) {
+      SCOPED_TRACE(testing::Message() << C << " channels, a " << factor << "th, width " << width);
+      TestImage<u8> in(9 * factor, width * factor, C, 1), out(9, width, C, 2);
+      in.FillRandomly();
+      const auto sum = [&](int x, int y, int c) {
+        const int left = factor * x + factor / 2 - 1, top = factor * y + factor / 2 - 1;
+        return in.At(left, top, c) + in.At(left + 1, top, c) + in.At(left, top + 1, c) + in.At(left + 1, top + 1, c);
+      };
+      if (C > 1 || factor != 4) {  // gray has steps there
+        Apply(ResizeLinear<u8, C>, in, out);
+        ExpectImage(out, [&](int x, int y, int c) { return (sum(x, y, c) + 2) / 4; });
+      }
+      if (factor != 2) continue;
+      // By area this library cuts the mean, and the fast one rounds it.
+      Apply(ResizeArea<u8, C>, in, out);
+      ExpectImage(out, [&](int x, int y, int c) { return sum(x, y, c) / 4; });
+      Apply(QMT::fastcv::armResizeArea<u8, C, u8, C, C>, in, out);
       ExpectImage(out, [&](int x, int y, int c) { return (sum(x, y, c) + 2) / 4; });
     }
-  }
 }
 
-TEST(PortableGeometry, HalvesImages) {
-  SweepHalves<1>();
-  SweepHalves<2>();
-  SweepHalves<3>();
-  SweepHalves<4>();
+TEST(PortableGeometry, ReducesImages) {
+  SweepReductions<1>();
+  SweepReductions<2>();
+  SweepReductions<3>();
+  SweepReductions<4>();
 }
 
 template <class T, int C>
@@ -355,6 +365,9 @@ void SweepWarps() {
       {"perspective, bilinear", warp(WarpPerspectiveLinear<T, C>, kPerspective.data()), perspective},
       {"remap, nearest", remap(RemapNearestPoint<T, C>), {kForward, ToPixel}},
       {"remap, bilinear", remap(RemapLinear<T, C>), {kForward, Exactly}},
+      {"remap of any number of channels",
+       remap([](auto... arguments) { RemapLinear<T>(C, arguments...); }),
+       {kForward, Exactly}},
   };
   for (const auto& row : cases)
     for (const auto& [type, outside] : kBorders) {
