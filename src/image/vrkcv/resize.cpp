@@ -19,10 +19,10 @@ void ShrinkGray(Image<const uint8_t> in, Image<uint8_t> out) {
   struct Tap {
     int first, second, weight;  // of the first
   };
-  const auto tap = [](int in, int out, int i, bool floor) {
+  const auto tap = [](int in, int out, int i) {
     const float scale = static_cast<float>(in) / static_cast<float>(out), offset = std::fma(scale, 0.5f, -0.5f);
     const float position = std::fma(static_cast<float>(i), scale, offset);
-    const float second = floor ? std::floor(position) + 1 : std::ceil(position);
+    const float second = std::floor(position) + 1;
     const int at = static_cast<int>(second), weight = static_cast<int>((second - position) * 128);
     return Tap{std::clamp(at - 1, 0, in - 1), std::min(at, in - 1), weight};
   };
@@ -30,10 +30,10 @@ void ShrinkGray(Image<const uint8_t> in, Image<uint8_t> out) {
     return static_cast<uint8_t>((first * weight + second * (128 - weight)) >> 7);
   };
   std::vector<Tap> columns(out.width);
-  for (int x = 0; x < out.width; ++x) columns[x] = tap(in.width, out.width, x, false);
+  for (int x = 0; x < out.width; ++x) columns[x] = tap(in.width, out.width, x);
   std::vector<uint8_t> line(in.width);
   for (int y = 0; y < out.height; ++y) {
-    const Tap row = tap(in.height, out.height, y, true);
+    const Tap row = tap(in.height, out.height, y);
     const uint8_t *upper = in.Row(row.first), *lower = in.Row(row.second);
     for (int x = 0; x < in.width; ++x) line[x] = blend(upper[x], lower[x], row.weight);
     uint8_t* to = out.Row(y);

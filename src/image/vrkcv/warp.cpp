@@ -46,9 +46,6 @@ struct RoundedShareBlend {
     }
     return sum / kWhole;
   }
-  float operator()(const float* parts, float p00, float p01, float p10, float p11) const {
-    return (*this)(parts, {p00, p01, p10, p11}, {true, true, true, true});
-  }
 };
 
 // Nothing is fused.
