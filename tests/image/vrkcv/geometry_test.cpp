@@ -324,7 +324,7 @@ TEST(PortableGeometry, RemapsAnyNumberOfChannels) {
   }
 }
 
-// Remaps have a rule of their own between -1 and 0, where this leads nowhere.
+// Remaps have a rule of their own for positions between -1 and 0. This matrix leads to none.
 constexpr std::array<float, 9> kForward = {0.8137f, -0.3071f, 14.033f, 0.3519f, 0.9023f,
                                            1.107f,  0.0021f,  0.0013f, 1.0907f};
 
