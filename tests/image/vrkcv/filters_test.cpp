@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cmath>
 #include <new>
 #include <vector>
@@ -183,17 +184,19 @@ TEST(PortableNormalisation, SubtractsAndDivides) {
 
 template <class T, int C>
 void SweepNormalisations() {
-  const float means[] = {100, 20, 3, 50}, deviations[] = {2, 0.5f, 30, 7};
+  using Channels = std::array<float, 4>;
   TestImage<T> in(3, 11, C, 2);
   in.FillRandomly();
-  for (bool per_channel : {false, true}) {
-    TestImage<float> out(3, 11, C, 1);
-    SubDiv<T, C>(3, 11, in.stride, in.data(), out.stride, out.data(), means, deviations, per_channel);
-    ExpectStored(out, 0, [&](int x, int y, int c) {
-      const int from = per_channel ? c : 0;
-      return (in.At(x, y, c) - means[from]) / deviations[from];
-    });
-  }
+  for (const Channels& means : {Channels{100, 20, 3, 50}, Channels{}})
+    for (const Channels& deviations : {Channels{2, 0.5f, 30, 7}, Channels{1, 1, 1, 1}})
+      for (bool per_channel : {false, true}) {
+        TestImage<float> out(3, 11, C, 1);
+        SubDiv<T, C>(3, 11, in.stride, in.data(), out.stride, out.data(), means.data(), deviations.data(), per_channel);
+        ExpectStored(out, 0, [&](int x, int y, int c) {
+          const int from = per_channel ? c : 0;
+          return (in.At(x, y, c) - means[from]) / deviations[from];
+        });
+      }
 }
 
 TEST(PortableNormalisation, CountsEachChannelByItself) {
