@@ -341,6 +341,14 @@ TEST(FastGeometry, WarpsFollowTheirDefinition) {
   SweepWarps<u8, 4>();
   SweepWarps<float, 1>();
   SweepWarps<float, 3>();
+
+  TestImage<u8> bytes(30, 37, 1, 2);
+  TestImage<float> nearest(40, 45, 1, 1), blended = nearest;
+  bytes.FillRandomly();
+  ASSERT_EQ((WarpPespective<u8, float, 1, 1, 1>(Header(bytes), kPerspective.data(), 0, Header(nearest))), kOk);
+  ExpectWarped(bytes, nearest, {kPerspective, ToPixel}, Outside::kNearestPixel);
+  ASSERT_EQ((WarpPespective<u8, float, 1, 1, 1>(Header(bytes), kPerspective.data(), 1, Header(blended))), kOk);
+  ExpectWarped(bytes, blended, {kPerspective, Exactly}, Outside::kNearestPixel);
 }
 
 // The Y, U or V of an image under one header.
