@@ -68,6 +68,12 @@ TEST(PortableGeometry, ResizesKnownImages) {
   Apply(ResizeLinear<u8, 1>, down, shrunk);
   ExpectImage(shrunk, [&](int, int y, int) { return cases[0].first_row[y]; });
 
+  TestImage<u8> stripes(2, 8, 3), fewer(2, 5, 3);
+  stripes.Fill([](int x, int, int) { return x % 2 * 255; });
+  Apply(ResizeLinear<u8, 3>, stripes, fewer);
+  const Bytes rounded = {76, 26, 128, 229, 179};  // cut weights would end in 230, 178
+  ExpectImage(fewer, [&](int x, int, int) { return rounded[x]; });
+
   TestImage<float> in(1, 3), out(1, 2);
   in.values = {1, 2, INFINITY};
   Apply(ResizeArea<float, 1>, in, out);
