@@ -27,6 +27,7 @@ TEST_F(FastColourEntry, HeaderRefersToItsMemory) {
   EXPECT_EQ(bound.dataEnd - bound.data, 80);
   EXPECT_FALSE(Mat(bound).ownsData);
   EXPECT_EQ(Header(4, 5, 3).step, 15u);
+  EXPECT_EQ(Mat(4, 5, 3, 4, block_.data()).step, 60u);
   EXPECT_EQ(Header(4, 5, 3, 14).dims, 0);
   EXPECT_EQ(Header(-1, 5).dims, 0);
   // A step in bytes that is no multiple of four is cut to whole floats.
