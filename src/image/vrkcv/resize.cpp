@@ -49,7 +49,7 @@ void ResizeBilinear(Image<const T> in, Image<T> out) {
     const auto reduced_by = [&](int factor) {
       return in.width == int64_t{factor} * out.width && in.height == int64_t{factor} * out.height;
     };
-    const bool reduced = reduced_by(2) || (C > 1 && reduced_by(4)) || reduced_by(6);
+    const bool reduced = reduced_by(2) || reduced_by(6);
     const bool shrinks = out.height <= in.height && out.width <= in.width && in.height >= 2 && in.width >= 2;
     if (shrinks && !reduced) {
       if constexpr (C > 1) return imgcore::ResizeTwoTap<imgcore::LinearShrink>(in, out, C);
