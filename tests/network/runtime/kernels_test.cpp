@@ -59,23 +59,33 @@ Reference MapPairs(F f) {
   };
 }
 
+struct Size {
+  int h, w;
+};
+struct Window {
+  Size size, stride = {1, 1}, pad = {0, 0};
+};
+
 enum PoolKind { kMax, kExclude, kInclude };
-Reference Pool(PoolKind kind, int window, int stride, int pad, int out_h, int out_w) {
+Reference Pool(PoolKind kind, Window window, Size out) {
   return [=](In in) {
+    const auto [size, stride, pad] = window;
     const auto [n, c, h, w] = in[0].dims;
-    return Make({n, c, out_h, out_w}, [&, h = h, w = w](int n, int c, int y, int x) {
-      float most = -INFINITY, sum = 0;
-      int inside = 0, padded = 0;
-      for (int i = y * stride - pad; i < y * stride - pad + window; ++i)
-        for (int j = x * stride - pad; j < x * stride - pad + window; ++j) {
-          padded += i < h + pad && j < w + pad;
-          if (!in[0].Inside(i, j)) continue;
-          ++inside;
-          sum += in[0](n, c, i, j);
-          most = std::max(most, in[0](n, c, i, j));
-        }
-      return kind == kMax ? most : sum / (kind == kInclude ? padded : inside);
-    });
+    return Make({n, c, out.h, out.w},
+                [&, h = h, w = w, size = size, stride = stride, pad = pad](int n, int c, int y, int x) {
+                  const int top = y * stride.h - pad.h, left = x * stride.w - pad.w;
+                  float most = -INFINITY, sum = 0;
+                  int inside = 0, padded = 0;
+                  for (int i = top; i < top + size.h; ++i)
+                    for (int j = left; j < left + size.w; ++j) {
+                      padded += i < h + pad.h && j < w + pad.w;
+                      if (!in[0].Inside(i, j)) continue;
+                      ++inside;
+                      sum += in[0](n, c, i, j);
+                      most = std::max(most, in[0](n, c, i, j));
+                    }
+                  return kind == kMax ? most : sum / (kind == kInclude ? padded : inside);
+                });
   };
 }
 
@@ -116,6 +126,31 @@ Reference Correlate(int groups) {
 template <class Source>
 Reference Move(std::array<int, 4> dims, Source source) {
   return [=](In in) { return Make(dims, [&](auto... at) { return std::apply(in[0], source(at...)); }); };
+}
+
+// The inputs one behind the other along an axis.
+Reference Join(int axis) {
+  return [=](In in) {
+    std::array<int, 4> dims = in[0].dims;
+    for (size_t i = 1; i < in.size(); ++i) dims[axis] += in[i].dims[axis];
+    return Make(dims, [&](auto... position) {
+      std::array<int, 4> at{position...};
+      size_t part = 0;
+      for (; at[axis] >= in[part].dims[axis]; ++part) at[axis] -= in[part].dims[axis];
+      return std::apply(in[part], at);
+    });
+  };
+}
+Reference Cut(int axis, int first, int extent) {
+  return [=](In in) {
+    std::array<int, 4> dims = in[0].dims;
+    dims[axis] = extent;
+    return Make(dims, [&](auto... position) {
+      std::array<int, 4> at{position...};
+      at[axis] += first;
+      return std::apply(in[0], at);
+    });
+  };
 }
 
 // The values of all positions whose coordinates agree with (n, c, y, x) on the axes that are not reduced.
@@ -180,37 +215,44 @@ const std::vector<float> kNumbers = [] {  // for weights
   for (float& value : values) value = static_cast<float>((x = x * 1664525 + 1013904223) >> 20) / 4096 - 0.5f;
   return values;
 }();
+const float *const kBiases = &kNumbers[1000], *const kSlopes = &kNumbers[1500];
 
-// `outputs` along an axis; the slope below zero: 1, 0.5, or (prelu) that of the output.
-Reference FullyConnected(int outputs, int axis, float slope = 1, bool prelu = false) {
+struct FullLayer {
+  int outputs, axis;
+  bool has_bias = true;
+  float slope = 1;  // below zero
+  bool slopes = false;
+};
+Reference FullyConnected(FullLayer layer) {
   return [=](In in) {
     std::array<int, 4> dims{in[0].dims[0], 1, 1, 1};
-    dims[axis] = outputs;
+    dims[layer.axis] = layer.outputs;
     return Make(dims, [&](int n, int c, int y, int x) {
       const int o = c + y + x, inputs = in[0].values.size() / in[0].dims[0];
-      float sum = kNumbers[o];
+      float sum = layer.has_bias ? kBiases[o] : 0;
       for (int i = 0; i < inputs; ++i) sum += kNumbers[o * inputs + i] * in[0].values[n * inputs + i];
-      return sum > 0 ? sum : sum * (prelu ? kNumbers[o] : slope);
+      return sum > 0 ? sum : sum * (layer.slopes ? kSlopes[o] : layer.slope);
     });
   };
 }
 
-// A filter of `side` at stride 2 with a border of 1. `packed`: the weights stand in bands of 8 rows.
-Reference Deconvolution(int outputs, int side, int groups, bool packed, bool has_bias) {
+// `packed`: the weights stand in bands of 8 rows.
+Reference Deconvolution(int outputs, Window window, int groups, bool packed, bool has_bias) {
   return [=](In in) {
+    const auto [side, stride, pad] = window;
     const auto [n, c, h, w] = in[0].dims;
-    const int size = outputs / groups, inputs = c / groups, padded = (c + 3) / 4 * 4;
-    Plain out = Make({n, outputs, (h - 1) * 2 + side - 2, (w - 1) * 2 + side - 2},
-                     [&](int, int o, int, int) { return has_bias ? kNumbers[o] : 0.f; });
-    Make({n * c * h * w, size, side, side}, [&, c = c, h = h, w = w](int from, int o, int i, int j) {
-      const int x = from % w, y = from / w % h, channel = from / w / h % c, image = from / w / h / c;
-      const int to_y = 2 * y + i - 1, to_x = 2 * x + j - 1, row = (o * side + i) * side + j;
-      if (out.Inside(to_y, to_x))
-        out.values[out.Offset(image, channel / inputs * size + o, to_y, to_x)] +=
-            in[0](image, channel, y, x) *
-            kNumbers[packed ? (row / 8 * padded + channel) * 8 + row % 8 : channel * size * side * side + row];
-      return 0.f;
-    });
+    const int size = outputs / groups, inputs = c / groups, padded = (c + 3) / 4 * 4, taps = side.h * side.w;
+    Plain out = Make({n, outputs, (h - 1) * stride.h + side.h - 2 * pad.h, (w - 1) * stride.w + side.w - 2 * pad.w},
+                     [&](int, int o, int, int) { return has_bias ? kBiases[o] : 0.f; });
+    for (int from = 0; from < n * c * h * w; ++from)
+      for (int row = 0; row < size * taps; ++row) {
+        const int x = from % w, y = from / w % h, channel = from / w / h % c, image = from / w / h / c;
+        const int to_y = stride.h * y + row % taps / side.w - pad.h, to_x = stride.w * x + row % side.w - pad.w;
+        if (out.Inside(to_y, to_x))
+          out.values[out.Offset(image, channel / inputs * size + row / taps, to_y, to_x)] +=
+              in[0](image, channel, y, x) *
+              kNumbers[packed ? (row / 8 * padded + channel) * 8 + row % 8 : channel * size * taps + row];
+      }
     return out;
   };
 }
@@ -231,8 +273,12 @@ Reference MatrixProduct(int mode) {
   };
 }
 
-// The output `part` (all hidden states, the last h, the last c) of a layer of 3 units; every array begins like
-// kNumbers. A cell is a sequence of one step and has only the last two.
+// Where the arrays of a layer of 3 units with 5 inputs lie in kNumbers, and how far behind them those of the second
+// direction.
+enum { kInputWeights, kStateWeights = 60, kFirstBias = 96, kSecondBias = 108, kSecondDirection = 120 };
+
+// The output `part` (all hidden states, the last h, the last c) of such a layer. A cell is a sequence of one step and
+// has only the last two.
 Reference Lstm(int part, int directions, bool state, bool cell) {
   return [=](In in) {
     constexpr int kUnits = 3;
@@ -251,10 +297,11 @@ Reference Lstm(int part, int directions, bool state, bool cell) {
             const int first = (d * batch + row) * kUnits;
             const auto gate = [&](int k) {
               const int r = k * kUnits + unit;
-              double sum = 2 * kNumbers[r];  // both biases
+              const float* const numbers = &kNumbers[d * kSecondDirection];
+              double sum = numbers[kFirstBias + r] + numbers[kSecondBias + r];
               for (int i = 0; i < inputs; ++i)
-                sum += kNumbers[r * inputs + i] * in[0].values[(t * batch + row) * inputs + i];
-              for (int i = 0; i < kUnits; ++i) sum += kNumbers[r * kUnits + i] * before[first + i];
+                sum += numbers[kInputWeights + r * inputs + i] * in[0].values[(t * batch + row) * inputs + i];
+              for (int i = 0; i < kUnits; ++i) sum += numbers[kStateWeights + r * kUnits + i] * before[first + i];
               return sum;
             };
             const auto sigmoid = [](double v) { return 1 / (1 + std::exp(-v)); };
@@ -277,51 +324,160 @@ struct KernelCase {
   const char* outputs = "out";   // their names; the one named so is looked at
 };
 
-Reference Correlate1d(int radius, bool distance) {
+struct Along {
+  int pad, side = 1, stride = 1, step = 1, reach, direction = 0, shift = 0;
+  bool normalise = false, distance = false;
+};
+Reference Correlate1d(Along s) {
   return [=](In in) {
-    const auto [n, c, h, w] = in[0].dims;  // pad 2; radius 0: displacements -2 to 2, radius 1: 0 and 1
-    return Make({n, radius ? 2 : 5, h, w}, [&, c = c](int n, int d, int y, int x) {
-      const int left = radius ? x - 1 : x, moved = radius ? d : d - 2;
-      float sum = 0;
-      for (int i = y - radius; i <= y + radius; ++i)
-        for (int j = left; j <= left + 2 * radius; ++j)
+    const auto [n, c, h, w] = in[0].dims;
+    const int radius = s.side / 2, steps = s.reach / s.step;
+    const int rows = (h + s.stride - 1) / s.stride;
+    const int columns = (w + 2 * s.pad - 2 * (s.reach + radius) + s.stride - 1) / s.stride;
+    const auto pixel = [&, c = c](const Plain& map, int n, int k, int y, int x) -> double {
+      if (!map.Inside(y, x)) return 0;
+      const Moments m(Group(map, "0100", n, 0, y, x));
+      return s.normalise ? (map(n, k, y, x) - m.mean) / std::sqrt(m.squares / c) : map(n, k, y, x);
+    };
+    return Make({n, steps * (s.direction ? 1 : 2) + 1, rows, columns}, [&, c = c](int n, int d, int y, int x) -> float {
+      const int moved = (s.direction == 1 ? d : d - steps) * s.step;
+      const int middle = x * s.stride + s.reach + radius - s.pad + s.shift;
+      double sum = 0;
+      for (int i = y * s.stride - radius; i <= y * s.stride + radius; ++i)
+        for (int j = middle - radius; j <= middle + radius; ++j)
           for (int k = 0; k < c; ++k) {
-            const float a = in[0].Inside(i, j) ? in[0](n, k, i, j) : 0,
-                        b = in[1].Inside(i, j + moved) ? in[1](n, k, i, j + moved) : 0;
-            sum += distance ? std::abs(a - b) : a * b;
+            const double a = pixel(in[0], n, k, i, j), b = pixel(in[1], n, k, i, j + moved);
+            sum += s.distance ? std::abs(a - b) : a * b;
           }
-      return sum / ((2 * radius + 1) * (2 * radius + 1) * c);
+      return sum / (s.side * s.side * c);
     });
   };
 }
 
-// A region of whole pixels of image `n`, cut into bins: their maxima, or the means of a channel for each bin.
-Reference BinsOf(int n, int left, int top, int w, int h, int rows, int columns, bool maxima) {
+// Regions of whole pixels, cut into bins that take all pixels that they touch: their maxima, or the means of a channel
+// for each bin.
+struct Box {
+  int image, left, top, w, h;
+};
+Reference BinsOf(std::vector<Box> boxes, int rows, int columns, bool maxima) {
   return [=](In in) {
     const int channels = maxima ? in[0].dims[1] : in[0].dims[1] / rows / columns;
-    return Make({1, channels, rows, columns}, [&](int, int c, int y, int x) {
+    return Make({static_cast<int>(boxes.size()), channels, rows, columns}, [&](int i, int c, int y, int x) {
+      const auto [image, left, top, w, h] = boxes[i];
       float most = -99, sum = 0;
-      for (int i = top + y * h / rows; i < top + (y + 1) * h / rows; ++i)
-        for (int j = left + x * w / columns; j < left + (x + 1) * w / columns; ++j) {
-          const float v = in[0](n, maxima ? c : (c * rows + y) * columns + x, i, j);
+      int pixels = 0;
+      for (int i = top + y * h / rows; i < top + ((y + 1) * h + rows - 1) / rows; ++i)
+        for (int j = left + x * w / columns; j < left + ((x + 1) * w + columns - 1) / columns; ++j, ++pixels) {
+          const float v = in[0](image, maxima ? c : (c * rows + y) * columns + x, i, j);
           most = std::max(most, v);
           sum += v;
         }
-      return maxima ? most : sum * rows * columns / (w * h);
+      return maxima ? most : sum / pixels;
     });
   };
 }
 
-const std::array<int, 4> kOdd{2, 5, 3, 7}, kWide{1, 8, 6, 9};
+// Regions (perhaps the image, then the corners) cut into 2 x 3 bins, each looked at in some places along both axes.
+// `last`: what belongs to a region behind its second corner. places(begin, end) are those of a bin.
+template <class Places>
+Reference PlacesOf(float scale, int last, bool maxima, Places places) {
+  return [=](In in) {
+    const Plain& regions = in[1];
+    const int corner = regions.dims[1] - 4;
+    return Make({regions.dims[0], in[0].dims[1], 2, 3}, [&](int i, int c, int y, int x) -> float {
+      const auto along = [&](int axis, int bin, int bins) {
+        const double low = scale * regions(i, corner + axis, 0, 0);
+        const double size = (scale * (regions(i, corner + axis + 2, 0, 0) + last) - low) / bins;
+        return places(low + bin * size, low + (bin + 1) * size);
+      };
+      const std::vector<double> rows = along(1, y, 2), columns = along(0, x, 3);
+      double most = -99, sum = 0;
+      for (double row : rows)
+        for (double column : columns) {
+          const double v = Between(in[0], corner ? regions(i, 0, 0, 0) : i, c, row, column);
+          most = std::max(most, v);
+          sum += v;
+        }
+      return maxima ? most : sum / (rows.size() * columns.size());
+    });
+  };
+}
+// `count` places: with the ends of a bin at `border` distances from the first and last one.
+auto Evenly(int count, double border) {
+  return [=](double begin, double end) {
+    std::vector<double> places;
+    for (int i = 0; i < count; ++i) places.push_back(begin + (end - begin) * (border + i) / (count - 1 + 2 * border));
+    return places;
+  };
+}
+
+// Of each channel the positive values that are the largest within a radius. Each pass before the last takes away what
+// surrounds them.
+Reference Peaks(int passes, int radius) {
+  return [=](In in) {
+    Plain left = in[0];
+    for (int pass = 1;; ++pass) {
+      const auto near = [&](int y, int x, auto visit) {
+        for (int i = y - radius; i <= y + radius; ++i)
+          for (int j = x - radius; j <= x + radius; ++j)
+            if (left.Inside(i, j)) visit(i, j);
+      };
+      const Plain peaks = Make(left.dims, [&](int n, int c, int y, int x) {
+        float most = 0;
+        near(y, x, [&](int i, int j) { most = std::max(most, left(n, c, i, j)); });
+        return left(n, c, y, x) == most ? most : 0;
+      });
+      if (pass == passes) return peaks;
+      left = Make(left.dims, [&](int n, int c, int y, int x) {
+        bool beside = false;
+        near(y, x, [&](int i, int j) { beside = beside || peaks(n, c, i, j) > 0; });
+        return beside ? peaks(n, c, y, x) : left(n, c, y, x);
+      });
+    }
+  };
+}
+
+// With filters of 3 x 3 at every pixel, and perhaps a bias.
+Reference LocalConvolution(int pad) {
+  return [=](In in) {
+    return Make(in[0].dims, [&](int n, int c, int y, int x) {
+      const int from = in[1].dims[0] == 1 ? 0 : n;
+      float sum = in[1].dims[1] > 9 ? in[1](from, 9, y, x) : 0;
+      for (int t = 0; t < 9; ++t)
+        if (const int i = y + t / 3 - pad, j = x + t % 3 - pad; in[0].Inside(i, j))
+          sum += in[1](from, t, y, x) * in[0](n, c, i, j);
+      return sum;
+    });
+  };
+}
+
+Plain Warp(In in) {
+  return Make(in[0].dims, [&](int n, int c, int y, int x) -> float {
+    const int from = in[1].dims[0] == 1 ? 0 : n;
+    return Between(in[0], n, c, y + in[1](from, 1, y, x), x + in[1](from, 0, y, x));
+  });
+}
+
+const std::array<int, 4> kOdd{2, 5, 3, 7}, kWide{2, 8, 6, 9};
+const std::vector<float> kAroundSix{7, -3, 2, 6.5, 0, -8, 5, 100, 1, -1};
 
 const KernelCase kElements[] = {
     {"add", {kOdd, kOdd}, "", MapPairs(std::plus<float>())},
     {"add", {kOdd, {1, 1, 3, 1}}, "", MapPairs(std::plus<float>())},
     {"scale",
      {kOdd},
-     "c:five c:five 1 1 1",
-     [](In in) { return Make(kOdd, [&](int n, int c, int y, int x) { return (in[0](n, c, y, x) + 1) * (c + 1); }); }},
+     "c:five c:other5 1 1 1",
+     [](In in) {
+       return Make(kOdd, [&](int n, int c, int y, int x) { return in[0](n, c, y, x) * (c + 1) + 9 - 2 * c; });
+     }},
+    {"scale",
+     {kOdd, {1, 1, 1, 7}},
+     "0 c:other7 3 1 1",
+     [](In in) {
+       return Make(kOdd, [&](int n, int c, int y, int x) { return in[0](n, c, y, x) * in[1](0, 0, 0, x) + 9 - 2 * x; });
+     }},
     {"scale", {kOdd, {1, 5, 1, 1}}, "0 0 1 0 0", MapPairs(std::multiplies<float>())},
+    {"scale", {kOdd, {2, 5, 1, 1}}, "0 0 0 2 0", MapPairs(std::multiplies<float>())},
     {"scale", {kOdd, {1, 1, 3, 7}}, "0 0 2 2 0", MapPairs(std::multiplies<float>())},
     {"log", {kOdd}, "f:0 f:1 f:3", Map([](float x) { return std::log(x + 3); })},
     {"log", {kOdd}, "f:10 f:2 f:5", Map([](float x) { return std::log10(2 * x + 5); })},
@@ -339,8 +495,8 @@ const KernelCase kElements[] = {
        });
      }},
     {"relu", {kOdd}, "", Map([](float x) { return std::max(x, 0.f); })},
-    {"relu6", {kOdd}, "", Map([](float x) { return std::clamp(x, 0.f, 6.f); })},
-    {"relu6", {kOdd}, "f:0.5", Map([](float x) { return x < 0 ? x / 2 : std::min(x, 6.f); })},
+    {"relu6", {{2, 5, 1, 1}}, "", Map([](float x) { return std::clamp(x, 0.f, 6.f); }), kAroundSix},
+    {"relu6", {{2, 5, 1, 1}}, "f:0.5", Map([](float x) { return x < 0 ? x / 2 : std::min(x, 6.f); }), kAroundSix},
     {"scales", {kOdd}, "f:2 f:1", Map([](float x) { return 2 * x + 1; })},
     {"sigmoid", {kOdd}, "", Map([](float x) { return 1 / (1 + std::exp(-x)); })},
     {"sqrt", {kOdd}, "", Map([](float x) { return std::sqrt(x); })},
@@ -352,31 +508,41 @@ const KernelCase kPooling[] = {
     {"interp", {kOdd}, "6 11 0", Interp(false, 6, 11)},
     {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(false, 2, 3)},
     {"interp", {kOdd}, "9 4 1", Interp(true, 9, 4)},
-    {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, 2, 2, 0, 3, 4)},
-    {"pooling.max_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kMax, 3, 1, 1, 6, 9)},
-    {"pooling.max_f3s2_pooling", {kWide}, "3 3 1 1 2 2 1 0", Pool(kMax, 3, 2, 1, 4, 5)},
-    {"pooling.max_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kMax, 9, 1, 0, 1, 1)},
-    {"pooling.max_naive_pooling", {kWide}, "3 3 0 0 2 2 1 0", Pool(kMax, 3, 2, 0, 3, 4)},
-    {"pooling.mean_exclude_f2s2_pooling", {kWide}, "2 2 0 0 2 2 1 0", Pool(kExclude, 2, 2, 0, 3, 5)},
-    {"pooling.mean_exclude_f3s1_pooling", {kWide}, "3 3 1 1 1 1 0 0", Pool(kExclude, 3, 1, 1, 6, 9)},
-    {"pooling.mean_exclude_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kExclude, 9, 1, 0, 1, 1)},
-    {"pooling.mean_exclude_naive_pooling", {kWide}, "4 4 2 2 3 3 0 0", Pool(kExclude, 4, 3, 2, 3, 4)},
-    {"pooling.mean_exclude_naive_pooling", {kWide}, "4 4 0 0 1 1 0 0", Pool(kExclude, 4, 1, 0, 3, 6)},
-    {"pooling.mean_exclude_naive_pooling", {kWide}, "6 6 1 1 1 1 0 0", Pool(kExclude, 6, 1, 1, 3, 6)},
-    {"pooling.mean_include_pooling", {kWide}, "4 4 2 2 3 3 1 0", Pool(kInclude, 4, 3, 2, 3, 4)},
+    {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, {{2, 2}, {2, 2}}, {3, 4})},
+    {"pooling.max_f3s1_pooling", {kWide}, "3 3 2 1 1 1 0 0", Pool(kMax, {{3, 3}, {1, 1}, {2, 1}}, {8, 9})},
+    {"pooling.max_f3s2_pooling", {kWide}, "3 3 1 2 2 2 1 0", Pool(kMax, {{3, 3}, {2, 2}, {1, 2}}, {4, 6})},
+    {"pooling.max_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kMax, {{6, 9}}, {1, 1})},
+    {"pooling.max_naive_pooling", {kWide}, "2 4 1 2 3 1 0 0", Pool(kMax, {{2, 4}, {3, 1}, {1, 2}}, {3, 10})},
+    {"pooling.max_naive_pooling", {kWide}, "3 4 0 0 2 3 1 0", Pool(kMax, {{3, 4}, {2, 3}}, {3, 3})},
+    {"pooling.mean_exclude_f2s2_pooling", {kWide}, "2 2 0 0 2 2 1 0", Pool(kExclude, {{2, 2}, {2, 2}}, {3, 5})},
+    {"pooling.mean_exclude_f3s1_pooling",
+     {kWide},
+     "3 3 1 2 1 1 0 0",
+     Pool(kExclude, {{3, 3}, {1, 1}, {1, 2}}, {6, 11})},
+    {"pooling.mean_exclude_global_pooling", {kWide}, "1 1 0 0 1 1 0 1", Pool(kExclude, {{6, 9}}, {1, 1})},
+    {"pooling.mean_exclude_naive_pooling",
+     {kWide},
+     "4 5 2 1 3 2 0 0",
+     Pool(kExclude, {{4, 5}, {3, 2}, {2, 1}}, {3, 4})},
+    {"pooling.mean_exclude_naive_pooling", {kWide}, "3 4 0 0 1 1 0 0", Pool(kExclude, {{3, 4}}, {4, 6})},
+    {"pooling.mean_exclude_naive_pooling",
+     {kWide},
+     "5 6 2 1 1 1 0 0",
+     Pool(kExclude, {{5, 6}, {1, 1}, {2, 1}}, {6, 6})},
+    {"pooling.mean_include_pooling", {kWide}, "3 5 1 2 2 3 1 0", Pool(kInclude, {{3, 5}, {2, 3}, {1, 2}}, {4, 4})},
 };
 
 const KernelCase kStatistics[] = {
     {"groupnorm",
      {{2, 6, 3, 4}},
-     "c:six c:six f:0.5 0 0 3",
+     "c:six c:other6 f:0.5 0 0 3",
      [](In in) {
        return Make(in[0].dims, [&](int n, int c, int y, int x) -> float {
          std::vector<float> group = Group(in[0], "0011", n, c / 2 * 2, 0, 0),
                             other = Group(in[0], "0011", n, c / 2 * 2 + 1, 0, 0);
          group.insert(group.end(), other.begin(), other.end());
          const Moments m(group);
-         return (in[0](n, c, y, x) - m.mean) / std::sqrt(m.squares / 24 + 0.5) * (c + 1) + c + 1;
+         return (in[0](n, c, y, x) - m.mean) / std::sqrt(m.squares / 24 + 0.5) * (c + 1) + 9 - 2 * c;
        });
      }},
     {"instance_norm",
@@ -386,6 +552,15 @@ const KernelCase kStatistics[] = {
             [](float x, const std::vector<float>& v) {
               return (x - Moments(v).mean) / std::sqrt(Moments(v).squares / v.size() + 0.5);
             })},
+    {"instance_norm",
+     {kOdd},
+     "c:five c:other5 0 f:0.5 1",
+     [](In in) {
+       return Make(kOdd, [&](int n, int c, int y, int x) -> float {
+         const Moments m(Group(in[0], "0011", n, c, 0, 0));
+         return (in[0](n, c, y, x) - m.mean) / std::sqrt(m.squares / 21 + 0.5) * (c + 1) + 9 - 2 * c;
+       });
+     }},
     {"mean", {kOdd}, "0 0 0 1 1", Reduce("0011", [](const auto& v) { return Moments(v).mean; })},
     {"mean", {kOdd}, "0 0 1 1 0", Reduce("0110", [](const auto& v) { return Moments(v).mean; })},
     {"normalize",
@@ -434,24 +609,11 @@ const KernelCase kStatistics[] = {
 };
 
 const KernelCase kMovement[] = {
-    {"concat",
-     {{1, 2, 2, 3}, {1, 2, 2, 3}},
-     "1",
-     [](In in) {
-       return Make({1, 4, 2, 3}, [&](int n, int c, int y, int x) { return in[c / 2](n, c % 2, y, x); });
-     }},
-    {"concat",
-     {{2, 3, 2, 3}, {2, 5, 2, 3}},
-     "1",
-     [](In in) {
-       return Make({2, 8, 2, 3}, [&](int n, int c, int y, int x) { return in[c >= 3](n, c < 3 ? c : c - 3, y, x); });
-     }},
-    {"concat",
-     {{1, 5, 2, 3}, {1, 5, 1, 3}},
-     "2",
-     [](In in) {
-       return Make({1, 5, 3, 3}, [&](int n, int c, int y, int x) { return in[y / 2](n, c, y % 2, x); });
-     }},
+    {"concat", {{1, 5, 2, 3}, {2, 5, 2, 3}}, "0", Join(0)},
+    {"concat", {{2, 3, 2, 3}, {2, 5, 2, 3}, {2, 1, 2, 3}}, "1", Join(1)},
+    {"concat", {{2, 4, 2, 3}, {2, 8, 2, 3}, {2, 3, 2, 3}}, "1", Join(1)},
+    {"concat", {{2, 5, 2, 3}, {2, 5, 1, 3}}, "2", Join(2)},
+    {"concat", {{2, 5, 2, 3}, {2, 5, 2, 1}}, "3", Join(3)},
     {"copy", {kOdd}, "", Map([](float x) { return x; })},
     {"mirror", {kOdd}, "", Move(kOdd, [](int n, int c, int y, int x) { return std::tuple(n, c, y, 6 - x); })},
     {"nnupsample",
@@ -494,7 +656,12 @@ const KernelCase kMovement[] = {
      {kOdd},
      "1 0 3 2",
      Move({5, 2, 7, 3}, [](int n, int c, int y, int x) { return std::tuple(c, n, x, y); })},
-    {"slice", {kWide}, "1 8", Map([](float x) { return x; })},
+    {"slice", {{5, 3, 2, 3}}, "0 1 3 1", Cut(0, 1, 3), {}, "x,out,y"},
+    {"slice", {{2, 9, 2, 3}}, "1 2 3 4", Cut(1, 2, 3), {}, "x,out,y"},
+    {"slice", {{2, 12, 2, 3}}, "1 4 8", Cut(1, 4, 8), {}, "x,out"},
+    {"slice", {{2, 6, 2, 3}}, "1", Cut(1, 4, 2), {}, "x,y,out"},
+    {"slice", {{2, 5, 6, 3}}, "2 1 2 3", Cut(2, 3, 3), {}, "x,y,out"},
+    {"slice", {{2, 5, 2, 7}}, "3 2 4 1", Cut(3, 2, 4), {}, "x,out,y"},
 };
 
 const KernelCase kPlaces[] = {
@@ -507,181 +674,189 @@ const KernelCase kPlaces[] = {
     {"correlation2d", {{1, 5, 3, 3}, {1, 5, 6, 7}}, "5", Correlate(5)},
     {"correlation2d", {{2, 12, 3, 3}, {4, 4, 6, 7}}, "2", Correlate(2)},
     {"correlation2d", {{1, 3, 2, 3}, {1, 1, 4, 5}}, "0", Correlate(1)},
-    {"correlation1d", {kOdd, kOdd}, "2 1 1 1 2 0 0 0 0", Correlate1d(0, 0)},
-    {"correlation1d", {kOdd, kOdd}, "2 3 1 1 1 1 0 0 1", Correlate1d(1, 1)},
+    {"correlation1d", {kOdd, kOdd}, "2 1 1 1 2 0 0 0 0", Correlate1d({.pad = 2, .reach = 2})},
+    {"correlation1d",
+     {kWide, kWide},
+     "4 3 2 2 5 1 1 0 1",
+     Correlate1d({.pad = 4, .side = 3, .stride = 2, .step = 2, .reach = 5, .direction = 1, .shift = 1, .distance = 1})},
+    {"correlation1d",
+     {kOdd, kOdd},
+     "3 1 1 3 4 -1 -2 1 0",
+     Correlate1d({.pad = 3, .step = 3, .reach = 4, .direction = -1, .shift = -2, .normalise = true})},
     {"draw_heatmap",
-     {{1, 4, 1, 1}},
+     {{2, 4, 1, 1}},
      "8 9",
      [](In in) {
-       return Make({1, 1, 8, 9}, [&](int, int, int y, int x) {
+       return Make({2, 1, 8, 9}, [&](int n, int, int y, int x) {
          const auto hit = [&](int i) {
-           return std::round(in[0].values[i]) == x && std::round(in[0].values[i + 1]) == y;
+           return std::round(in[0](n, i, 0, 0)) == x && std::round(in[0](n, i + 1, 0, 0)) == y;
          };
          return hit(0) || hit(2) ? 1.f : 0.f;
        });
-     }},
-    {"localconvolution",
-     {{2, 5, 3, 4}, {1, 10, 3, 4}},
-     "3 1 0 1",
-     [](In in) {
-       return Make(in[0].dims, [&](int n, int c, int y, int x) {
-         float sum = in[1](0, 9, y, x);
-         for (int t = 0; t < 9; ++t)
-           if (in[0].Inside(y + t / 3 - 1, x + t % 3 - 1))
-             sum += in[1](0, t, y, x) * in[0](n, c, y + t / 3 - 1, x + t % 3 - 1);
-         return sum;
-       });
-     }},
+     },
+     {8, 2.4, 0, 7.4, 2.5, 5, 4, 8}},
+    {"localconvolution", {{2, 5, 3, 4}, {2, 9, 3, 4}}, "3 2 0 0", LocalConvolution(2)},
+    {"localconvolution", {{2, 5, 3, 4}, {1, 10, 3, 4}}, "3 1 0 1", LocalConvolution(1)},
     {"main_transform",
-     {{1, 6, 1, 1}, {1, 4, 1, 1}},
+     {{2, 6, 1, 1}, {2, 4, 1, 1}},
      "100 50",
      [](In in) {
-       return Make(in[0].dims, [&](int, int c, int, int) {
-         return c % 2 ? 100 * (in[0].values[c] - 20) / 40 : 50 * (in[0].values[c] - 10) / 20;
+       return Make(in[0].dims, [&](int n, int c, int, int) {
+         const float low = in[1](n, c % 2, 0, 0), high = in[1](n, c % 2 + 2, 0, 0);
+         return (c % 2 ? 100 : 50) * (in[0](n, c, 0, 0) - low) / (high - low);
        });
      },
-     {10, 20, 30, 60}},
+     {10, 20, 30, 60, 5, 1, 8, 3}},
     {"roi_transform",
-     {{1, 6, 1, 1}, {1, 4, 1, 1}},
+     {{2, 6, 1, 1}, {2, 4, 1, 1}},
      "100 50",
      [](In in) {
-       return Make(in[0].dims, [&](int, int c, int, int) {
-         return c % 2 ? in[0].values[c] / 100 * 40 + 20 : in[0].values[c] / 50 * 20 + 10;
+       return Make(in[0].dims, [&](int n, int c, int, int) {
+         const float low = in[1](n, c % 2, 0, 0), high = in[1](n, c % 2 + 2, 0, 0);
+         return in[0](n, c, 0, 0) / (c % 2 ? 100 : 50) * (high - low) + low;
        });
      },
-     {10, 20, 30, 60}},
-    {"warp",
-     {{2, 5, 6, 7}, {2, 2, 6, 7}},
-     "",
-     [](In in) {
-       return Make(in[0].dims, [&](int n, int c, int y, int x) -> float {
-         return Between(in[0], n, c, y + in[1](n, 1, y, x), x + in[1](n, 0, y, x));
-       });
-     }},
+     {10, 20, 30, 60, 5, 1, 8, 3}},
+    {"warp", {{2, 5, 6, 7}, {2, 2, 6, 7}}, "", Warp},
+    {"warp", {{2, 5, 6, 7}, {1, 2, 6, 7}}, "", Warp},
     {"windowgather",
-     {{1, 5, 6, 7}, {1, 1, 2, 2}},
+     {{2, 5, 6, 7}, {2, 1, 2, 2}},
      "3 1",
      [](In in) {
-       return Make({2, 5, 3, 3}, [&](int k, int c, int y, int x) {
-         const int row = (k ? 4 : 0) - 1 + y, column = (k ? 6 : 2) - 1 + x;
-         return in[0].Inside(row, column) ? in[0](0, c, row, column) : 0;
+       return Make({4, 5, 3, 3}, [&](int k, int c, int y, int x) {
+         const int row = static_cast<int>(in[1](k / 2, 0, k % 2, 0)) - 1 + y;
+         const int column = static_cast<int>(in[1](k / 2, 0, k % 2, 1)) - 1 + x;
+         return in[0].Inside(row, column) ? in[0](k / 2, c, row, column) : 0;
        });
      },
-     {0.9, 2, 4, 6.5}},
+     {0.9, 2, 4, 6.5, 5, 0, 2, 3}},
     {"windowscatter",
-     {{1, 5, 6, 7}, {2, 5, 2, 2}, {1, 1, 2, 2}},
+     {{2, 5, 6, 7}, {4, 5, 2, 2}, {2, 1, 2, 2}},
      "2",
      [](In in) {
        return Make(in[0].dims, [&](int n, int c, int y, int x) {
-         if (y >= 1 && y <= 2 && x >= 2 && x <= 3) return in[1](1, c, y - 1, x - 2);  // the later one on top
-         return y >= 1 && y <= 2 && x >= 1 && x <= 2 ? in[1](0, c, y - 1, x - 1) : in[0](n, c, y, x);
+         for (int k : {1, 0}) {  // the later one on top
+           const int row = y + 1 - in[2](n, 0, k, 0), column = x + 1 - in[2](n, 0, k, 1);
+           if (row >= 0 && row < 2 && column >= 0 && column < 2) return in[1](2 * n + k, c, row, column);
+         }
+         return in[0](n, c, y, x);
        });
      },
-     {2, 2, 2, 3}},
+     {2, 2, 2, 3, 5, 1, 1, 6}},
 };
 
 const KernelCase kRegions[] = {
-    {"prob_nms",
-     {{1, 2, 6, 7}},
-     "1 1",
-     [](In in) {
-       return Make(in[0].dims, [&](int n, int c, int y, int x) {
-         float most = 0;
-         for (int i = y - 1; i <= y + 1; ++i)
-           for (int j = x - 1; j <= x + 1; ++j)
-             if (in[0].Inside(i, j)) most = std::max(most, in[0](n, c, i, j));
-         return in[0](n, c, y, x) == most ? most : 0;
-       });
-     }},
+    {"prob_nms", {{2, 2, 6, 7}}, "1 2", Peaks(1, 2)},
+    {"prob_nms", {{2, 2, 6, 7}}, "3 1", Peaks(3, 1)},
     {"prob_nms",  // as many passes as there can be
      {{1, 1, 1, 4}},
      "-1 1",
      [](In in) { return Make(in[0].dims, [](int, int, int, int x) { return x == 0 ? 2 : 0; }); },
      {2, 1, -1, NAN}},
-    {"psroipooling", {{2, 8, 6, 7}, {1, 5, 1, 1}}, "2 2 f:1 f:1", BinsOf(1, 1, 0, 4, 4, 2, 2, false), {1, 1, 0, 4, 3}},
+    {"psroipooling",
+     {{2, 12, 7, 7}, {2, 5, 1, 1}},
+     "3 2 f:0.5 f:1.5",
+     BinsOf({{1, 2, 1, 2, 5}, {0, 2, 0, 5, 2}}, 2, 2, false),
+     {1, 4.5, 3.5, 6.5, 9.5, 0, 5.5, 0.5, 11.5, 2.5}},
     {"roialign",
-     {{2, 5, 6, 7}, {1, 5, 1, 1}},
-     "1 2 f:0.5",
-     [](In in) {
-       return Make({1, 5, 1, 2}, [&](int, int c, int, int x) -> float {
-         double most = -99;  // rows 0.5 to 2.5, columns 1 to 2.5 and 2.5 to 4
-         for (double row : {0.5, 1.0, 2.0, 2.5})
-           for (double column : x ? std::vector{2.5, 3.0, 4.0} : std::vector{1.0, 2.0, 2.5})
-             most = std::max(most, Between(in[0], 1, c, row, column));
-         return most;
-       });
-     },
-     {1, 2, 1, 8, 5}},
+     {{2, 5, 6, 7}, {2, 5, 1, 1}},
+     "2 3 f:0.5",
+     PlacesOf(0.5, 0, true,
+              [](double begin, double end) {
+                std::vector<double> places{begin, end};  // and all whole numbers between them
+                for (double place = std::ceil(begin); place < end; ++place) places.push_back(place);
+                return places;
+              }),
+     {1, 2, 1, 9, 8, 0, 1, 4, 11, 9}},
     {"roialignpooling",
-     {{2, 5, 6, 7}, {1, 5, 1, 1}},
-     "1 2 f:0.5 1",
-     [](In in) {
-       return Make({1, 5, 1, 2},
-                   [&](int, int c, int, int x) -> float { return Between(in[0], 1, c, 1.75, x ? 3.625 : 1.875); });
-     },
-     {1, 2, 1, 8, 5}},
+     {{2, 5, 6, 7}, {2, 5, 1, 1}},
+     "2 3 f:0.5 2",
+     PlacesOf(0.5, 1, true, Evenly(2, 1)),
+     {1, 2, 1, 9, 8, 0, 1, 4, 11, 9}},
     {"roialignpoolingpod",
-     {{2, 5, 6, 7}, {1, 5, 1, 1}},
-     "1 2 f:0.5 0",
-     [](In in) {
-       return Make({1, 5, 1, 2}, [&](int, int c, int, int x) -> float {
-         double sum = 0;  // 2 x 2 samples in a bin of 2 rows and 1.5 columns
-         for (double row : {1.0, 2.0})
-           for (double column : {1.375, 2.125}) sum += Between(in[0], 1, c, row, column + 1.5 * x) / 4;
-         return sum;
-       });
-     },
-     {1, 2, 1, 8, 5}},
-    {"roipooling", {{2, 5, 6, 7}, {1, 5, 1, 1}}, "2 2 f:1", BinsOf(1, 1, 0, 4, 4, 2, 2, true), {1, 1, 0, 4, 3}},
+     {{2, 5, 6, 7}, {2, 5, 1, 1}},
+     "2 3 f:0.5 3",
+     PlacesOf(0.5, 0, false, Evenly(3, 0.5)),
+     {1, 2, 1, 9, 8, 0, 1, 4, 11, 9}},
+    {"roialignpoolingpod",  // one image for each region, and one place for each pixel that a bin begins
+     {{2, 5, 6, 7}, {2, 4, 1, 1}},
+     "2 3 f:0.5 0",
+     PlacesOf(0.5, 0, false, Evenly(2, 0.5)),
+     {1, 2, 9, 8, 0, 1, 11, 9}},
+    {"roipooling",
+     {{2, 5, 6, 7}, {2, 5, 1, 1}},
+     "2 3 f:0.5",
+     BinsOf({{1, 1, 0, 6, 4}, {0, 0, 2, 4, 3}}, 2, 3, true),
+     {1, 2, 0, 12, 6, 0, 0, 4, 6, 8}},
 };
 
 const KernelCase kProducts[] = {
-    {"deconv", {{2, 5, 3, 4}}, "4 4 1 1 2 2 1 0 1 1 0 6 0 c:many c:many", Deconvolution(6, 4, 1, true, true)},
+    {"deconv",
+     {{2, 5, 3, 4}},
+     "4 3 1 0 2 3 1 0 1 1 0 6 0 c:many c:biases",
+     Deconvolution(6, {{4, 3}, {2, 3}, {1, 0}}, 1, true, true)},
     {"deconv.original_filter",
      {{2, 5, 3, 4}},
-     "3 3 1 1 2 2 1 0 1 1 0 6 0 c:many c:many",
-     Deconvolution(6, 3, 1, false, true)},
+     "3 4 1 2 3 2 1 0 1 1 0 6 0 c:many c:biases",
+     Deconvolution(6, {{3, 4}, {3, 2}, {1, 2}}, 1, false, true)},
     {"deconv_with_group",
      {{2, 6, 3, 4}},
-     "4 4 1 1 2 2 2 0 1 1 0 10 0 c:many 4294967295",
-     Deconvolution(10, 4, 2, false, false)},
+     "4 3 2 1 2 3 2 0 1 1 0 10 0 c:many c:biases",
+     Deconvolution(10, {{4, 3}, {2, 3}, {2, 1}}, 2, false, true)},
     {"deconv_with_group",
      {{1, 3, 3, 4}},
      "4 4 1 1 2 2 1 0 1 1 0 5 0 c:many 4294967295",
-     Deconvolution(5, 4, 1, false, false)},
-    {"fc", {{2, 3, 1, 2}}, "70 1 1 c:many c:many 1", FullyConnected(70, 1)},
-    {"fc_v2", {{2, 5, 2, 3}}, "13 3 1 c:many c:many 1 1 f:0.5", FullyConnected(13, 3, 0.5)},
-    {"fc_v2", {{2, 5, 2, 3}}, "13 2 1 c:many c:many 1 2 0 c:many", FullyConnected(13, 2, 1, true)},
-    {"fc_v3", {{2, 3, 1, 3}}, "7 1 1 c:many c:many 0", FullyConnected(7, 1)},
-    {"lstm", {{4, 2, 5, 1}}, "3 1 c:60 c:36 c:12 c:12 c:60 c:36 c:12 c:12", Lstm(0, 2, false, false), {}, "out,y,z"},
+     Deconvolution(5, {{4, 4}, {2, 2}, {1, 1}}, 1, false, false)},
+    {"fc", {{2, 3, 1, 2}}, "70 1 1 c:many c:biases 1", FullyConnected({.outputs = 70, .axis = 1})},
+    {"fc_v2",
+     {{2, 5, 2, 3}},
+     "13 3 0 c:many c:biases 1 1 f:0.5",
+     FullyConnected({.outputs = 13, .axis = 3, .has_bias = false, .slope = 0.5})},
+    {"fc_v2",
+     {{2, 5, 2, 3}},
+     "13 2 1 c:many c:biases 1 2 0 c:slopes",
+     FullyConnected({.outputs = 13, .axis = 2, .slopes = true})},
+    {"fc_v3", {{2, 3, 1, 3}}, "7 1 1 c:many c:biases 0", FullyConnected({.outputs = 7, .axis = 1})},
+    {"lstm", {{4, 2, 5, 1}}, "3 1 c:x0 c:h0 c:a0 c:b0 c:x1 c:h1 c:a1 c:b1", Lstm(0, 2, false, false), {}, "out,y,z"},
     {"lstm",
      {{4, 2, 5, 1}, {2, 2, 3, 1}, {2, 2, 3, 1}},
-     "3 1 c:60 c:36 c:12 c:12 c:60 c:36 c:12 c:12",
+     "3 1 c:x0 c:h0 c:a0 c:b0 c:x1 c:h1 c:a1 c:b1",
      Lstm(1, 2, true, false),
      {},
      "y,out,z"},
-    {"lstmcell", {{2, 5, 1, 1}}, "3 c:60 c:36 c:12 c:12", Lstm(1, 1, false, true), {}, "out,z"},
+    {"lstmcell", {{2, 5, 1, 1}}, "3 c:x0 c:h0 c:a0 c:b0", Lstm(1, 1, false, true), {}, "out,z"},
     {"lstmcell",
      {{2, 5, 1, 1}, {2, 3, 1, 1}, {2, 3, 1, 1}},
-     "3 c:60 c:36 c:12 c:12",
+     "3 c:x0 c:h0 c:a0 c:b0",
      Lstm(2, 1, true, true),
      {},
      "y,out"},
     {"matmul", {{3, 5, 1, 6}, {3, 6, 1, 11}}, "1", MatrixProduct(1)},
     {"matmul", {{1, 5, 1, 6}, {2, 11, 1, 6}}, "2", MatrixProduct(2)},
     {"matmul", {{2, 6, 1, 12}, {1, 6, 1, 3}}, "3", MatrixProduct(3)},
-    {"matmul", {{1, 1, 1, 4}, {1, 2, 1, 1}}, "4", MatrixProduct(4)},
+    {"matmul", {{2, 7, 1, 5}, {2, 3, 1, 7}}, "4", MatrixProduct(4)},
 };
 
 const std::span<const KernelCase> kTables[] = {kElements, kPooling, kStatistics, kMovement,
                                                kPlaces,   kRegions, kProducts};
 
+std::vector<float> Numbers(int first, int count) { return {&kNumbers[first], &kNumbers[first + count]}; }
 const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}},
                             {"six", {1, 2, 3, 4, 5, 6}},
+                            {"other5", {9, 7, 5, 3, 1}},
+                            {"other6", {9, 7, 5, 3, 1, -1}},
+                            {"other7", {9, 7, 5, 3, 1, -1, -3}},
                             {"many", kNumbers},
-                            {"60", {kNumbers.begin(), kNumbers.begin() + 60}},
-                            {"36", {kNumbers.begin(), kNumbers.begin() + 36}},
-                            {"12", {kNumbers.begin(), kNumbers.begin() + 12}}};
+                            {"biases", {kBiases, kBiases + 100}},
+                            {"slopes", {kSlopes, kSlopes + 100}},
+                            {"x0", Numbers(kInputWeights, 60)},
+                            {"h0", Numbers(kStateWeights, 36)},
+                            {"a0", Numbers(kFirstBias, 12)},
+                            {"b0", Numbers(kSecondBias, 12)},
+                            {"x1", Numbers(kSecondDirection + kInputWeights, 60)},
+                            {"h1", Numbers(kSecondDirection + kStateWeights, 36)},
+                            {"a1", Numbers(kSecondDirection + kFirstBias, 12)},
+                            {"b1", Numbers(kSecondDirection + kSecondBias, 12)}};
 
 // A network of the kernel alone, with inputs a, b and so on.
 std::string TextOf(const KernelCase& test, bool plain) {
