@@ -19,12 +19,26 @@ struct Kernel {
 
 #define KERNEL(name, ...) \
   { #name, sgemm_small_kernel_armv8_##name, __VA_ARGS__ }
+#define IN_ORDER(core)                                                                   \
+  KERNEL(m8n10_##core, true, 10, 0, 0), KERNEL(m8n10_##core##_first, false, 10, 0, 0),   \
+      KERNEL(m8n6_##core, true, 10, 6, 0), KERNEL(m8n6_##core##_first, false, 10, 6, 0), \
+      KERNEL(m8n4_##core, true, 10, 4, 0), KERNEL(m8n4_##core##_first, false, 10, 4, 0), \
+      KERNEL(m4n10_##core, true, 10, 0, 4), KERNEL(m4n10_##core##_first, false, 10, 0, 4)
 const Kernel kKernels[] = {
-    KERNEL(m8n10, true, 10, 0, 0),       KERNEL(m8n10_first, false, 10, 0, 0), KERNEL(m8n6, true, 10, 6, 0),
-    KERNEL(m8n6_first, false, 10, 6, 0), KERNEL(m8n4_, true, 10, 4, 0),        KERNEL(m8n4_first, false, 10, 4, 0),
-    KERNEL(m4n10, true, 10, 0, 4),       KERNEL(m4n10_first, false, 10, 0, 4), KERNEL(m8n6_tg, true, 0, 6, 0),
+    KERNEL(m8n10, true, 10, 0, 0),
+    KERNEL(m8n10_first, false, 10, 0, 0),
+    KERNEL(m8n6, true, 10, 6, 0),
+    KERNEL(m8n6_first, false, 10, 6, 0),
+    KERNEL(m8n4_, true, 10, 4, 0),
+    KERNEL(m8n4_first, false, 10, 4, 0),
+    KERNEL(m4n10, true, 10, 0, 4),
+    KERNEL(m4n10_first, false, 10, 0, 4),
+    KERNEL(m8n6_tg, true, 0, 6, 0),
     KERNEL(m8n4_tg, true, 0, 4, 0),
+    IN_ORDER(a53),
+    IN_ORDER(a55),
 };
+#undef IN_ORDER
 #undef KERNEL
 
 // One fused chain per element. Every block of B and C has room for 10 columns.

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
+#include <sstream>
 #include <vector>
 
 #include "base/allocations.h"
@@ -41,44 +43,55 @@ const Member kMembers[] = {
     {"winograd.b7f3", kConvWinogradB7F3, {16, 16, 8, 12}, 2e-3f},
 };
 
+struct Size {
+  int h, w;
+  Size(int both) : h(both), w(both) {}
+  Size(int h, int w) : h(h), w(w) {}
+};
 struct Case {
   const char* name;
-  int c, h, w, outputs, kernel_h, kernel_w, stride = 1, pad = 0, group = 1, dilation = 1, n = 1;
+  int c, h, w, outputs;
+  Size kernel, stride = 1, pad = 0;
+  int group = 1;
+  Size dilation = 1;
+  int n = 1;
   int zeros = 0;  // rows and columns of zeros that the filter begins with
 };
 const Case kCases[] = {
-    {"1 x 1", 5, 7, 9, 13, 1, 1},
-    {"1 x 1, 20 outputs", 8, 3, 7, 20, 1, 1, 1, 0, 1, 1, 2},
-    {"1 x 1 in groups", 8, 5, 5, 16, 1, 1, 1, 0, 2, 1, 2},
-    {"1 x 1, stride 2", 4, 7, 9, 4, 1, 1, 2},
-    {"3 x 3", 6, 11, 13, 13, 3, 3, 1, 1},
-    {"3 x 3 on colours, stride 2", 3, 17, 23, 16, 3, 3, 2, 1},
-    {"3 x 3 on colours, in 4 x 4", 3, 18, 24, 16, 4, 4, 2, 1, 1, 1, 2, 1},
-    {"1 x 1 on colours, stride 2", 3, 5, 8, 8, 1, 1, 2},
-    {"8 x 8 on gray, stride 4", 1, 27, 31, 2, 8, 8, 4},
-    {"3 x 3 on gray, dilated", 1, 9, 12, 5, 3, 3, 1, 2, 1, 2, 2},
-    {"5 x 5 on gray", 1, 7, 6, 9, 5, 5, 1, 2},
-    {"3 x 3, stride 3", 5, 11, 9, 13, 3, 3, 3, 1},
-    {"3 x 3, wide border", 3, 4, 3, 4, 3, 3, 1, 2},
-    {"3 x 3, two rows of 5 outputs", 3, 4, 7, 12, 3, 3, 1, 0, 3},
-    {"3 x 3 in odd groups", 12, 9, 8, 12, 3, 3, 1, 1, 2, 1, 2},
-    {"3 x 3, dilated", 4, 12, 10, 5, 3, 3, 1, 2, 1, 2},
-    {"2 x 2", 5, 11, 9, 13, 2, 2, 1, 1},
-    {"5 x 5", 9, 11, 14, 5, 5, 5, 1, 2},
-    {"5 x 5, stride 2", 7, 13, 12, 9, 5, 5, 2, 2},
-    {"4 x 2", 5, 9, 9, 8, 4, 2, 2, 1},
-    {"depthwise 3 x 3", 6, 11, 13, 6, 3, 3, 1, 1, 6, 1, 2},
-    {"depthwise 3 x 3, one row", 4, 1, 9, 4, 3, 3, 1, 1, 4},
-    {"depthwise 3 x 3, wide border", 4, 4, 6, 4, 3, 3, 1, 2, 4},
-    {"depthwise 3 x 3, stride 2", 6, 11, 12, 6, 3, 3, 2, 1, 6, 1, 2},
-    {"depthwise 3 x 3, stride 3", 4, 11, 9, 4, 3, 3, 3, 1, 4},
-    {"depthwise 4 x 4, stride 2", 4, 12, 24, 4, 4, 4, 2, 1, 4},
-    {"depthwise 3 x 3 in 4 x 4", 6, 12, 11, 6, 4, 4, 2, 1, 6, 1, 2, 1},
-    {"depthwise 3 x 3 in 4 x 4, no border", 4, 12, 12, 4, 4, 4, 2, 0, 4, 1, 1, 1},
-    {"depthwise 3 x 3 in 5 x 5", 4, 12, 11, 4, 5, 5, 2, 2, 4, 1, 1, 2},
-    {"depthwise 5 x 5", 6, 9, 15, 6, 5, 5, 1, 2, 6, 1, 2},
-    {"depthwise 5 x 5, small", 4, 3, 3, 4, 5, 5, 1, 2, 4},
-    {"depthwise 5 x 5, stride 2", 4, 9, 15, 4, 5, 5, 2, 2, 4},
+    {"1 x 1", 5, 7, 9, 13, 1},
+    {"1 x 1, 20 outputs", 8, 3, 7, 20, 1, 1, 0, 1, 1, 2},
+    {"1 x 1 in groups", 8, 5, 5, 16, 1, 1, 0, 2, 1, 2},
+    {"1 x 1, strides 2 and 3", 4, 7, 9, 4, 1, {2, 3}},
+    {"3 x 3", 6, 11, 13, 13, 3, 1, {2, 1}, 1, 1, 2},
+    {"3 x 3 on colours, stride 2", 3, 17, 23, 16, 3, 2, {0, 1}, 1, 1, 2},
+    {"3 x 3 on colours, strides 1 and 2", 3, 9, 12, 16, 3, {1, 2}, {1, 0}, 1, {2, 1}},
+    {"3 x 3 on colours, in 4 x 4", 3, 18, 24, 16, 4, 2, 1, 1, 1, 2, 1},
+    {"1 x 1 on colours, stride 2", 3, 5, 8, 8, 1, 2},
+    {"8 x 7 on gray, strides 4 and 3", 1, 27, 31, 2, {8, 7}, {4, 3}},
+    {"3 x 3 on gray, dilated", 1, 9, 12, 5, 3, 1, {1, 2}, 1, {2, 3}, 2},
+    {"5 x 5 on gray", 1, 7, 6, 9, 5, 1, {1, 2}},
+    {"3 x 3, strides 3 and 2", 5, 11, 9, 13, 3, {3, 2}, 1},
+    {"3 x 3, wide border", 3, 4, 3, 4, 3, 1, 2},
+    {"3 x 3, two rows of 5 outputs", 3, 4, 7, 12, 3, 1, 0, 3},
+    {"3 x 3 in odd groups", 12, 9, 8, 12, 3, 1, 1, 2, 1, 2},
+    {"3 x 3, dilated", 4, 12, 10, 5, 3, 1, {2, 1}, 1, {3, 2}},
+    {"2 x 2", 5, 11, 9, 13, 2, 1, {1, 0}, 1, 1, 2},
+    {"5 x 5", 9, 11, 14, 5, 5, 1, {1, 2}, 1, 1, 2},
+    {"5 x 5, stride 2", 7, 13, 12, 9, 5, 2, {2, 1}, 1, 1, 2},
+    {"4 x 2", 5, 9, 9, 8, {4, 2}, {1, 2}, {2, 1}},
+    {"depthwise 3 x 3", 6, 11, 13, 6, 3, 1, 1, 6, 1, 2},
+    {"depthwise 3 x 3, one row", 4, 1, 9, 4, 3, 1, 1, 4},
+    {"depthwise 3 x 3, wide border", 4, 4, 6, 4, 3, 1, {2, 1}, 4},
+    {"depthwise 3 x 3, stride 2", 6, 11, 12, 6, 3, 2, 1, 6, 1, 2},
+    {"depthwise 3 x 3, strides 3 and 2", 4, 11, 9, 4, 3, {3, 2}, 1, 4},
+    {"depthwise 4 x 4, stride 2", 4, 12, 24, 4, 4, 2, 1, 4},
+    {"depthwise 4 x 3, strides 1 and 2", 6, 8, 12, 6, {4, 3}, {1, 2}, {1, 0}, 6},
+    {"depthwise 3 x 3 in 4 x 4", 6, 12, 11, 6, 4, 2, 1, 6, 1, 2, 1},
+    {"depthwise 3 x 3 in 4 x 4, no border", 4, 12, 12, 4, 4, 2, 0, 4, 1, 1, 1},
+    {"depthwise 3 x 3 in 5 x 5", 4, 12, 11, 4, 5, 2, 2, 4, 1, 1, 2},
+    {"depthwise 5 x 5", 6, 9, 15, 6, 5, 1, {2, 1}, 6, 1, 2},
+    {"depthwise 5 x 5, small", 4, 3, 3, 4, 5, 1, 2, 4},
+    {"depthwise 5 x 5, stride 2", 4, 9, 15, 4, 5, 2, {1, 2}, 4},
 };
 
 float Ended(float value, int activation) {
@@ -106,7 +119,8 @@ struct Numbers {
         raw(s.outputs * s.GroupInputs() * s.Taps()),
         bias(s.outputs + 4) {
     const int image = base::RoundUp(s.c, 4) * s.Pixels();
-    plain.Fill(1u), raw.Fill(2u), bias.Fill(3u), in.Fill([](size_t) { return 0.0f; });
+    plain.Fill(1u), raw.Fill(2u), bias.Fill([](size_t i) { return i % 5 * 4.0f - 8; }),
+        in.Fill([](size_t) { return 0.0f; });
     for (int i = 0; i < int(plain.size()); ++i)
       in[i / s.Pixels() / s.c * image + Blocked(s.Pixels(), i / s.Pixels() % s.c, i % s.Pixels())] = plain[i];
     for (int i = 0; i < int(raw.size()); ++i)
@@ -168,17 +182,17 @@ void Check(const Member& member, const ConvShape& s, Numbers& numbers) {
 TEST(Convolution, EveryMemberEqualsTheDefinition) {
   for (const Case& c : kCases) {
     ConvShape s;
-    s.kernel_h = c.kernel_h, s.kernel_w = c.kernel_w, s.pad_h = s.pad_w = c.pad, s.stride_h = s.stride_w = c.stride;
-    s.dilation_h = s.dilation_w = c.dilation, s.group = c.group, s.outputs = c.outputs;
-    s.n = c.n, s.c = c.c, s.h = c.h, s.w = c.w;
-    s.out_h = (c.h + 2 * c.pad - (c.kernel_h - 1) * c.dilation - 1) / c.stride + 1;
-    s.out_w = (c.w + 2 * c.pad - (c.kernel_w - 1) * c.dilation - 1) / c.stride + 1;
+    s.kernel_h = c.kernel.h, s.kernel_w = c.kernel.w, s.stride_h = c.stride.h, s.stride_w = c.stride.w;
+    s.pad_h = c.pad.h, s.pad_w = c.pad.w, s.dilation_h = c.dilation.h, s.dilation_w = c.dilation.w;
+    s.group = c.group, s.outputs = c.outputs, s.n = c.n, s.c = c.c, s.h = c.h, s.w = c.w;
+    s.out_h = (c.h + 2 * c.pad.h - (c.kernel.h - 1) * c.dilation.h - 1) / c.stride.h + 1;
+    s.out_w = (c.w + 2 * c.pad.w - (c.kernel.w - 1) * c.dilation.w - 1) / c.stride.w + 1;
     for (s.border = 0; s.border < 2; ++s.border) {
       Numbers numbers(s, c.zeros);
       for (const Member& member : kMembers) {
         SCOPED_TRACE(std::string(member.name) + ": " + c.name);
         std::copy_n(member.tuning.data(), 4, s.tuning);
-        if (!member.row.fits(s) || (member.row.dilation == Dilation::kNone && c.dilation > 1)) continue;
+        if (!member.row.fits(s) || (member.row.dilation == Dilation::kNone && c.dilation.h > 1)) continue;
         for (s.activation = 0; s.activation < 3; ++s.activation)
           if (member.row.run[s.border][s.activation]) Check(member, s, numbers);
       }
@@ -251,6 +265,39 @@ TEST(Convolution, DirectConvPacksAlikeForEveryStride) {
   s.stride_h = s.stride_w = 3;
   kConvDirect.pack(s, raw.data(), other.data());
   EXPECT_TRUE(other.SameBits(packed));
+}
+
+// Containers hold weights raw or packed; packed they are without a word behind the indices.
+TEST(Convolution, TakesPackedWeights) {
+  for (const Member& member : kMembers) {
+    ConvShape s;
+    s.c = s.outputs = 8, s.group = &member.row == &kConvDepthwise ? 8 : 1;
+    std::copy_n(member.tuning.data(), 4, s.tuning);
+    for (const auto& [side, stride] : {std::pair{3, 1}, {1, 1}, {2, 1}, {5, 1}, {5, 2}}) {
+      s.kernel_h = s.kernel_w = side, s.stride_h = s.stride_w = stride;
+      if (member.row.fits(s)) break;
+    }
+    GuardedFloats in(8 * 9 * 9), raw(8 * s.GroupInputs() * s.Taps()), packed(member.row.weight_bytes(s) / 4);
+    in.Fill(1u), raw.Fill(2u);
+    member.row.pack(s, raw.data(), packed.data());
+    const WeightMap weights = {{"raw", {raw.data(), raw.data() + raw.size()}},
+                               {"packed", {packed.data(), packed.data() + packed.size()}},
+                               {"bias", {1, 2, 3, 4, 5, 6, 7, 8}}};
+
+    const std::string type(member.name, std::strcspn(member.name, ","));
+    std::ostringstream text;
+    text << "input x 1 8 9 9\nkernel VRK3.arm64.fp32.convolution." << type << " y x words: " << s.kernel_h << " "
+         << s.kernel_w << " 0 0 " << s.stride_h << " " << s.stride_w << " " << s.group << " 0 1 1 0 8 0 ";
+    for (int i = 0; i < member.row.tuning_words; ++i) text << s.tuning[i] << " ";
+    const auto run = [&](const char* last_words) {
+      Network network(text.str() + last_words + "\noutput y", weights);
+      EXPECT_EQ(network.In("x", {in.data(), in.data() + in.size()}) | network.Run(), kOk);
+      return network.Out("y");
+    };
+    const std::vector<float> expected = run("c:raw c:bias 1");
+    EXPECT_EQ(run("c:packed c:bias"), expected) << member.name;
+    EXPECT_EQ(run("c:packed c:bias 0"), expected) << member.name;
+  }
 }
 
 // Weights that a container holds in packed form, in blocks of 16 outputs by 4 channels.

@@ -11,6 +11,7 @@
 #include "base/allocations.h"
 #include "network/runtime/container.h"
 #include "network/runtime/kernel.h"
+#include "network/runtime/kernels/fc.h"
 #include "network/runtime/registry.h"
 #include "network/runtime/test_network.h"
 
@@ -808,6 +809,7 @@ const KernelCase kProducts[] = {
      "4 4 1 1 2 2 1 0 1 1 0 5 0 c:many 4294967295",
      Deconvolution(5, {{4, 4}, {2, 2}, {1, 1}}, 1, false, false)},
     {"fc", {{2, 3, 1, 2}}, "70 1 1 c:many c:biases 1", FullyConnected({.outputs = 70, .axis = 1})},
+    {"fc_v2", {{2, 5, 2, 3}}, "13 1 1 c:packed c:biases 0", FullyConnected({.outputs = 13, .axis = 1})},
     {"fc_v2",
      {{2, 5, 2, 3}},
      "13 3 0 c:many c:biases 1 1 f:0.5",
@@ -841,12 +843,18 @@ const std::span<const KernelCase> kTables[] = {kElements, kPooling, kStatistics,
                                                kPlaces,   kRegions, kProducts};
 
 std::vector<float> Numbers(int first, int count) { return {&kNumbers[first], &kNumbers[first + count]}; }
+std::vector<float> PackedFor13Outputs() {
+  std::vector<float> packed(FcWeightSize(13, 30) / 4);
+  FcPackWeightsFlat(13, 5, 2, 3, kNumbers.data(), packed.data());
+  return packed;
+}
 const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}},
                             {"six", {1, 2, 3, 4, 5, 6}},
                             {"other5", {9, 7, 5, 3, 1}},
                             {"other6", {9, 7, 5, 3, 1, -1}},
                             {"other7", {9, 7, 5, 3, 1, -1, -3}},
                             {"many", kNumbers},
+                            {"packed", PackedFor13Outputs()},
                             {"biases", {kBiases, kBiases + 100}},
                             {"slopes", {kSlopes, kSlopes + 100}},
                             {"x0", Numbers(kInputWeights, 60)},
