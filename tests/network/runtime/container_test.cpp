@@ -61,12 +61,12 @@ TEST(Container, DamageIsRefused) {
     std::memcpy(&bytes[offset], &value, 4);
     VRK3Runtime runtime;
     LogLines log;
-    EXPECT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), -4) << name << " without a new checksum";
+    EXPECT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), kInvalidData) << name << " without a new checksum";
     Seal(&bytes);
-    EXPECT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), -4) << name;
+    EXPECT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), kInvalidData) << name;
     EXPECT_EQ(log.lines.size(), 2u) << name;
     EXPECT_EQ(runtime.InputCount(), 0u) << name;
-    EXPECT_EQ(runtime.Run(), -4) << name;
+    EXPECT_EQ(runtime.Run(), kInvalidData) << name;
   }
 }
 
@@ -153,6 +153,30 @@ TEST(Constants, Decoding) {
     else
       EXPECT_EQ(out, expected) << name;
   }
+}
+
+TEST(Constants, NetworksCanStoreThemEncoded) {
+  std::vector<uint32_t> words = Encoder().Field(1, 1).Indices({1, 0, 2}, 2).Field(0, 1).Floats({kA, kB, kC}).Words();
+  const std::vector<uint8_t> plain = Compile(
+      "input x 1 6 1 1\nkernel VRK3.fp32.scale y x words: c:six 0 1 1 0\noutput y\n", {{"six", {1, 2, 3, 4, 5, 6}}});
+  NetworkDescription network;
+  std::string cause;
+  ASSERT_EQ(ReadContainer(plain.data(), plain.size(), &network, &cause), kOk);
+  const auto load = [&](VRK3Runtime& runtime) {
+    network.constants[0] = {words.data(), static_cast<uint32_t>(4 * words.size()), 6, Encoding::kEncoded};
+    const std::vector<uint8_t> bytes = WriteContainer(network);
+    return runtime.LoadMemory(bytes.data(), bytes.size());
+  };
+  VRK3Runtime runtime;
+  std::vector<float> values(6, 1);
+  ASSERT_EQ(load(runtime), kOk);
+  EXPECT_EQ(runtime.CopyIn("x", 10, values.data(), 6) | runtime.Run() | runtime.CopyOut("y", 10, values.data(), 6),
+            kOk);
+  EXPECT_EQ(values, (std::vector<float>{0, kValues[0], kValues[1], 0, 0, kValues[2]}));
+
+  words[3] ^= 0xff;
+  LogLines log;
+  EXPECT_EQ(load(runtime), kInvalidData);
 }
 
 TEST(Constants, AFewBytesCannotAskForGigabytes) {

@@ -231,8 +231,8 @@ TEST(Convolution, HugeStridesAreRefusedOrComputed) {
     ASSERT_EQ(!CompileNetwork(text + "\noutput y", {}, false, &error).empty(), loads) << options << error;
     if (!loads) continue;
     Network network(text + "\noutput y");
-    EXPECT_EQ(network.In("x", {1, 2, 3, 4}), 0);
-    EXPECT_EQ(network.Run(), 0) << options;
+    EXPECT_EQ(network.In("x", {1, 2, 3, 4}), kOk);
+    EXPECT_EQ(network.Run(), kOk) << options;
     EXPECT_EQ(network.Out("y"), std::vector<float>(4, 10)) << options;
   }
 }
@@ -251,8 +251,8 @@ TEST(Convolution, WeightsPackedOnTheHeapCountAgainstTheLimit) {
 
 TEST(Convolution, PixelsOutsideTheWindowDoNotCount) {
   Network network("input x 1 1 1 6\nconv y x k=1,3 s=1,2 out=2 w=const:1 b=const:0\noutput y");
-  EXPECT_EQ(network.In("x", {1, 2, 3, 4, 5, INFINITY}), 0);
-  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.In("x", {1, 2, 3, 4, 5, INFINITY}), kOk);
+  EXPECT_EQ(network.Run(), kOk);
   EXPECT_EQ(network.Out("y"), (std::vector<float>{6, 12, 6, 12}));
 }
 

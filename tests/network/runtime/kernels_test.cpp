@@ -900,13 +900,13 @@ void Check(const KernelCase& test, bool plain) {
   }
   if (!test.last.empty()) in.back().values = test.last;
   Network network(TextOf(test, plain), kWeights);
-  for (size_t i = 0; i < in.size(); ++i) ASSERT_EQ(network.In({static_cast<char>('a' + i)}, in[i].values), 0) << name;
+  for (size_t i = 0; i < in.size(); ++i) ASSERT_EQ(network.In({static_cast<char>('a' + i)}, in[i].values), kOk) << name;
   allocations.largest = 0;
-  ASSERT_EQ(network.Run(), 0) << name;
+  ASSERT_EQ(network.Run(), kOk) << name;
   EXPECT_EQ(allocations.largest, 0u) << name << " takes memory in a run";
   const Plain expected = test.reference(in);
   TensorInfo info;
-  ASSERT_EQ(network.Output(0, &info), 0);
+  ASSERT_EQ(network.Output(0, &info), kOk);
   ASSERT_EQ(info.dims, expected.dims) << name;
   const std::vector<float> out = network.Out("out");
   for (size_t i = 0; i < out.size(); ++i)
@@ -993,61 +993,61 @@ TEST(Kernels, RefuseWhatTheyCannotDo) {
       mirrored{3, 3, 4, 1, 1, 1, 1, 0, 1, 1, 1, 1, 0}, dilated{3, 3, 1, 1, 1, 1, 1, 0, 2, 1, 0, 1, 0},
       thirds{3, 3, 1, 1, 1, 1, 3, 0, 1, 1, 0, 3, 0}, point{1, 1, 0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 0};
   const Refusal refusals[] = {
-      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 0}), -4},         // no bias index
-      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 71, 0, 1, 1}), -4},   // less than the depth
-      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 1, 1, 1}), -4},   // 5 weights
-      {"arm64.fp32.convolution.gemm", {image}, conv(thirds, {4, 10, 72, 0, 1, 1}), -4},  // 8 channels
-      {"arm64.fp32.convolution.gemm", {image}, conv(wide, {4, 10, 200, 0, 1, 1}), -4},   // 96 weights
-      {"arm64.fp32.convolution.gemmdirect", {image}, conv(whole, {0, 1, 1}), -4},
-      {"arm64.fp32.convolution.depthwise", {image}, conv(whole, {0, 1, 1}), -4},
-      {"arm64.fp32.convolution.directconv", {image}, conv(dilated, {4, 2, 4, 0, 1, 1}), -4},
-      {"arm64.fp32.convolution.directconv", {image}, conv(whole, {4, 3, 4, 0, 1, 1}), -4},
-      {"arm64.fp32.convolution.directconv", {image}, conv(mirrored, {4, 2, 4, 0, 1, 1}), -11},
-      {"arm64.fp32.convolution.directconv", {{1, 1, 3, 2}}, conv(wide, {4, 2, 4, 0, 1, 1}), -11},
-      {"arm64.fp32.convolution.winograd.b2f3", {image}, conv(whole, {3, 4, 4, 4, 0, 1, 1}), -4},
-      {"arm64.fp32.convolution.winograd.b3f2", {image}, conv(whole, {9, 9, 4, 4, 0, 1, 1}), -4},
-      {"fp32.add", {image, {2, 8, 4, 5}}, {}, -11},
-      {"fp32.concat", {image, {2, 8, 4, 5}}, {1}, -11},
-      {"fp32.concat", {image, image}, {4}, -4},
-      {"fp32.correlation2d", {item, {1, 3, 4, 4}}, {0}, -11},
-      {"fp32.deconv", {image}, conv(thirds, {0, 1}), -4},
-      {"fp32.deconv.original_filter", {image}, conv(point, {0, ~0u}), -4},  // its bias is needed
-      {"fp32.deconv.original_filter", {item}, conv(whole, {0, 1}), 0},
-      {"fp32.fc", {item}, {5, 0, 1, 0, 1, 1}, -4},
-      {"fp32.fc", {item}, {6, 1, 1, 0, 1, 1}, -4},
-      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1}, -4},     // no slope
-      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 2, 0}, -4},  // no slopes
-      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1, 0}, -4, true},
-      {"fp32.groupnorm", {image}, {0, 0, one, 0, 0, 3}, -4},
-      {"fp32.instance_norm", {image}, {0, 1, 0, one, 1}, -4},
-      {"fp32.lstm", {{2, 1, 3, 1}}, {2, 0, 0, 0, 0, 0}, -11, true, 3},
-      {"fp32.main_transform", {{1, 3, 1, 1}, {1, 4, 1, 1}}, {1, 1}, -11},
-      {"fp32.matmul", {{2, 3, 1, 4}, {3, 4, 1, 5}}, {1}, -11},
-      {"fp32.matmul", {{2, 3, 1, 4}, {2, 5, 1, 5}}, {1}, -11},
-      {"fp32.matmul", {{2, 3, 1, 4}, {2, 4, 1, 5}}, {5}, -4},
-      {"fp32.mean", {image}, {0, 1, 0, 1, 0}, -4},
-      {"fp32.mean", {image}, {0, 0, 0, 0, 0}, -4},
-      {"fp32.normalize", {image}, {1}, -4},
-      {"fp32.normalize", {image}, {2, one, 1, 4}, -4},
-      {"fp32.pooling.max_f3s1_pooling", {image}, {3, 3, 1, 1, 2, 2, 0, 0}, -4},
-      {"fp32.pooling.max_naive_pooling", {image}, {3, 3, 3, 1, 2, 2, 0, 0}, -4},
-      {"fp32.pooling.max_naive_pooling", {image}, {5, 5, 0, 0, 1, 1, 0, 0}, -11},
-      {"fp32.prelu_std", {image}, {1}, -4},
-      {"fp32.reduction", {image}, {8, 0, 0, 0}, -4},
-      {"fp32.reduction", {image}, {1, ~4u, 0, 0}, -11},
-      {"fp32.reflection_pad", {image}, {4, 0}, -11},
-      {"fp32.reshape", {image}, {0, 0, 0, 7}, -11},
-      {"fp32.roialign", {image, {1, 4, 1, 1}}, {1, 1, one}, -11},
-      {"fp32.roialignpoolingpod", {image, {1, 4, 1, 1}}, {1, 1, one, 0}, 0},
-      {"fp32.scale", {image}, {0, 0, 1, 1, 0}, -11},
-      {"fp32.scale", {image}, {0, 0, 2, 3, 0}, -4},
-      {"fp32.slice", {image}, {1, 3, 4}, -11, false, 2},
-      {"fp32.softmax", {image}, {2}, -4, true},
-      {"fp32.subpixeldown", {image}, {4}, -11},
-      {"fp32.tile", {image}, {3, 1}, -4},
-      {"fp32.transpose", {image}, {0, 1, 1, 3}, -4},
-      {"fp32.warp", {image, {2, 3, 4, 6}}, {}, -11},
-      {"fp32.windowgather", {image, {2, 1, 1, 2}}, {5, 1}, -11},
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 0}), kInvalidData},        // no bias index
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 71, 0, 1, 1}), kInvalidData},  // less than the depth
+      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 1, 1, 1}), kInvalidData},  // 5 weights
+      {"arm64.fp32.convolution.gemm", {image}, conv(thirds, {4, 10, 72, 0, 1, 1}), kInvalidData},  // 8 channels
+      {"arm64.fp32.convolution.gemm", {image}, conv(wide, {4, 10, 200, 0, 1, 1}), kInvalidData},   // 96 weights
+      {"arm64.fp32.convolution.gemmdirect", {image}, conv(whole, {0, 1, 1}), kInvalidData},
+      {"arm64.fp32.convolution.depthwise", {image}, conv(whole, {0, 1, 1}), kInvalidData},
+      {"arm64.fp32.convolution.directconv", {image}, conv(dilated, {4, 2, 4, 0, 1, 1}), kInvalidData},
+      {"arm64.fp32.convolution.directconv", {image}, conv(whole, {4, 3, 4, 0, 1, 1}), kInvalidData},
+      {"arm64.fp32.convolution.directconv", {image}, conv(mirrored, {4, 2, 4, 0, 1, 1}), kBadShape},
+      {"arm64.fp32.convolution.directconv", {{1, 1, 3, 2}}, conv(wide, {4, 2, 4, 0, 1, 1}), kBadShape},
+      {"arm64.fp32.convolution.winograd.b2f3", {image}, conv(whole, {3, 4, 4, 4, 0, 1, 1}), kInvalidData},
+      {"arm64.fp32.convolution.winograd.b3f2", {image}, conv(whole, {9, 9, 4, 4, 0, 1, 1}), kInvalidData},
+      {"fp32.add", {image, {2, 8, 4, 5}}, {}, kBadShape},
+      {"fp32.concat", {image, {2, 8, 4, 5}}, {1}, kBadShape},
+      {"fp32.concat", {image, image}, {4}, kInvalidData},
+      {"fp32.correlation2d", {item, {1, 3, 4, 4}}, {0}, kBadShape},
+      {"fp32.deconv", {image}, conv(thirds, {0, 1}), kInvalidData},
+      {"fp32.deconv.original_filter", {image}, conv(point, {0, ~0u}), kInvalidData},  // its bias is needed
+      {"fp32.deconv.original_filter", {item}, conv(whole, {0, 1}), kOk},
+      {"fp32.fc", {item}, {5, 0, 1, 0, 1, 1}, kInvalidData},
+      {"fp32.fc", {item}, {6, 1, 1, 0, 1, 1}, kInvalidData},
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1}, kInvalidData},     // no slope
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 2, 0}, kInvalidData},  // no slopes
+      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1, 0}, kInvalidData, true},
+      {"fp32.groupnorm", {image}, {0, 0, one, 0, 0, 3}, kInvalidData},
+      {"fp32.instance_norm", {image}, {0, 1, 0, one, 1}, kInvalidData},
+      {"fp32.lstm", {{2, 1, 3, 1}}, {2, 0, 0, 0, 0, 0}, kBadShape, true, 3},
+      {"fp32.main_transform", {{1, 3, 1, 1}, {1, 4, 1, 1}}, {1, 1}, kBadShape},
+      {"fp32.matmul", {{2, 3, 1, 4}, {3, 4, 1, 5}}, {1}, kBadShape},
+      {"fp32.matmul", {{2, 3, 1, 4}, {2, 5, 1, 5}}, {1}, kBadShape},
+      {"fp32.matmul", {{2, 3, 1, 4}, {2, 4, 1, 5}}, {5}, kInvalidData},
+      {"fp32.mean", {image}, {0, 1, 0, 1, 0}, kInvalidData},
+      {"fp32.mean", {image}, {0, 0, 0, 0, 0}, kInvalidData},
+      {"fp32.normalize", {image}, {1}, kInvalidData},
+      {"fp32.normalize", {image}, {2, one, 1, 4}, kInvalidData},
+      {"fp32.pooling.max_f3s1_pooling", {image}, {3, 3, 1, 1, 2, 2, 0, 0}, kInvalidData},
+      {"fp32.pooling.max_naive_pooling", {image}, {3, 3, 3, 1, 2, 2, 0, 0}, kInvalidData},
+      {"fp32.pooling.max_naive_pooling", {image}, {5, 5, 0, 0, 1, 1, 0, 0}, kBadShape},
+      {"fp32.prelu_std", {image}, {1}, kInvalidData},
+      {"fp32.reduction", {image}, {8, 0, 0, 0}, kInvalidData},
+      {"fp32.reduction", {image}, {1, ~4u, 0, 0}, kBadShape},
+      {"fp32.reflection_pad", {image}, {4, 0}, kBadShape},
+      {"fp32.reshape", {image}, {0, 0, 0, 7}, kBadShape},
+      {"fp32.roialign", {image, {1, 4, 1, 1}}, {1, 1, one}, kBadShape},
+      {"fp32.roialignpoolingpod", {image, {1, 4, 1, 1}}, {1, 1, one, 0}, kOk},
+      {"fp32.scale", {image}, {0, 0, 1, 1, 0}, kBadShape},
+      {"fp32.scale", {image}, {0, 0, 2, 3, 0}, kInvalidData},
+      {"fp32.slice", {image}, {1, 3, 4}, kBadShape, false, 2},
+      {"fp32.softmax", {image}, {2}, kInvalidData, true},
+      {"fp32.subpixeldown", {image}, {4}, kBadShape},
+      {"fp32.tile", {image}, {3, 1}, kInvalidData},
+      {"fp32.transpose", {image}, {0, 1, 1, 3}, kInvalidData},
+      {"fp32.warp", {image, {2, 3, 4, 6}}, {}, kBadShape},
+      {"fp32.windowgather", {image, {2, 1, 1, 2}}, {5, 1}, kBadShape},
   };
   const std::vector<float> values(96);
   for (const auto& [type, inputs, words, status, plain, outputs] : refusals) {

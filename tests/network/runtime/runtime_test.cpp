@@ -1,3 +1,7 @@
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
 #include <numeric>
 #include <set>
 #include <sstream>
@@ -16,25 +20,25 @@ TEST(Runtime, SmallNetwork) {
   Network network("input data 1 3 2 2\nkernel VRK3.fp32.relu out data\noutput out\n");
   Floats values(12);
   std::iota(values.begin(), values.end(), -6.f);
-  EXPECT_EQ(network.In("data", values), 0);
-  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.In("data", values), kOk);
+  EXPECT_EQ(network.Run(), kOk);
   EXPECT_EQ(network.Out("out"), (Floats{0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5}));
 
   const std::array<int, 4> larger{2, 3, 5, 7}, empty{0, 3, 5, 7}, huge{1 << 24, 3, 1 << 24, 7};
-  EXPECT_EQ(network.SetInputShapes(&larger, 1), 0);
+  EXPECT_EQ(network.SetInputShapes(&larger, 1), kOk);
   EXPECT_EQ(network.Out("out"), Floats(210));
   LogLines log;
-  EXPECT_EQ(network.SetInputShapes(&larger, 0), -11);
-  EXPECT_EQ(network.SetInputShapes(&empty, 1), -11);
-  EXPECT_EQ(network.SetInputShapes(&huge, 1), -4);
+  EXPECT_EQ(network.SetInputShapes(&larger, 0), kBadShape);
+  EXPECT_EQ(network.SetInputShapes(&empty, 1), kBadShape);
+  EXPECT_EQ(network.SetInputShapes(&huge, 1), kInvalidData);
   TensorInfo info;
-  EXPECT_EQ(network.Output(0, &info), 0);
+  EXPECT_EQ(network.Output(0, &info), kOk);
   EXPECT_EQ(info.elements, 210u);  // a refused shape changes nothing
-  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.Run(), kOk);
 
   network.ReleaseMemory();
   EXPECT_EQ(network.Out("out"), Floats(210));
-  EXPECT_EQ(network.In("data", values), -4) << "12 values for 210 elements";
+  EXPECT_EQ(network.In("data", values), kInvalidData) << "12 values for 210 elements";
 }
 
 TEST(Runtime, RefusedShapesChangeNothing) {
@@ -43,18 +47,60 @@ TEST(Runtime, RefusedShapesChangeNothing) {
   Network convolution("input a 1 2 8 8\nconv b a k=5 s=2 p=1 out=2 w=const:1 b=const:0\noutput b\n");
   const Floats ones(128, 1), before = (convolution.In("a", ones), convolution.Run(), convolution.Out("b"));
   for (const Shape& shape : {Shape{1, 2, 2, 2}, Shape{1, 3, 8, 8}})  // below the window; the weights fix the channels
-    EXPECT_EQ(convolution.SetInputShapes(&shape, 1), -11);
-  EXPECT_EQ(convolution.Run(), 0);
+    EXPECT_EQ(convolution.SetInputShapes(&shape, 1), kBadShape);
+  EXPECT_EQ(convolution.Run(), kOk);
   EXPECT_EQ(convolution.Out("b"), before);
+
+  Network full("input a 1 2 3 4\nfc b a out=1 w=const:1 b=const:0\noutput b\n");
+  for (const Shape& shape : {Shape{1, 2, 4, 3}, Shape{1, 2, 3, 5}})  // a weight for every pixel
+    EXPECT_EQ(full.SetInputShapes(&shape, 1), kBadShape);
 
   // Too large together, and added in another way than before.
   Network sum("input a 1 4 1 1\ninput b 1 4 1 1\nkernel VRK3.fp32.add c a,b\nkernel VRK3.fp32.relu d c\noutput d\n");
   const Shape shapes[] = {{1, 4, 8192, 8192}, {1, 4, 1, 1}};
-  EXPECT_EQ(sum.SetInputShapes(shapes, 2), -4);
-  EXPECT_EQ(sum.In("a", {1, 2, 3, 4}) | sum.In("b", {1, 1, 1, -9}), 0);
-  EXPECT_EQ(sum.Run() | sum.Run(), 0);  // the first leaves the inputs alone
+  EXPECT_EQ(sum.SetInputShapes(shapes, 2), kInvalidData);
+  EXPECT_EQ(sum.In("a", {1, 2, 3, 4}) | sum.In("b", {1, 1, 1, -9}), kOk);
+  EXPECT_EQ(sum.Run() | sum.Run(), kOk);  // the first leaves the inputs alone
   EXPECT_EQ(sum.Out("d"), (Floats{2, 3, 4, 0}));
-  EXPECT_EQ(log.lines.size(), 3u);
+  EXPECT_EQ(log.lines.size(), 5u);
+}
+
+TEST(Runtime, LoadsFiles) {
+  const std::filesystem::path path =
+      std::filesystem::temp_directory_path() / ("cvface-" + std::to_string(getpid()) + ".vncr");
+  std::vector<uint8_t> bytes = Compile("input a 1 1 1 1\nfc b a out=1 w=const:3 b=const:1\noutput b\n");
+  const auto load = [&](VRK3Runtime& runtime) {
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    return runtime.LoadFile(path.c_str());
+  };
+  VRK3Runtime runtime;
+  EXPECT_EQ(load(runtime), kOk);
+  float value = 2;
+  EXPECT_EQ(runtime.CopyIn("a", 10, &value, 1) | runtime.Run() | runtime.CopyOut("b", 10, &value, 1), kOk);
+  EXPECT_EQ(value, 7);
+
+  LogLines log;
+  bytes.back() ^= 1;
+  EXPECT_EQ(load(runtime), kInvalidData);
+  EXPECT_EQ(runtime.InputCount(), 0u);
+  bytes.clear();
+  EXPECT_EQ(load(runtime), kInvalidData);
+  std::filesystem::remove(path);
+  for (const char* nothing : {path.c_str(), "/", static_cast<const char*>(nullptr)})
+    EXPECT_EQ(runtime.LoadFile(nothing), kInvalidData);
+  EXPECT_EQ(log.lines.size(), 5u);
+}
+
+// The first layer reads its slopes in every run, the second one copies its bias and packs its weights.
+TEST(Runtime, ConstantsLastAsLongAsALayerNeedsThem) {
+  const std::vector<uint8_t> bytes = Compile(
+      "input a 1 2 1 1\nkernel VRK3.fp32.prelu_std b a words: c:shared\n"
+      "conv c b k=1 out=2 w=const:1 b=shared algo=gemmdirect\noutput c\n",
+      {{"shared", {2, 3}}});
+  RuntimeImp network;
+  ASSERT_EQ(network.Load(bytes.data(), bytes.size()), kOk);
+  EXPECT_TRUE(network.GetConstantFloat(0).data);
+  EXPECT_FALSE(network.GetConstantFloat(1).data);
 }
 
 TEST(Runtime, MemoryIsUsedAgain) {
@@ -63,7 +109,7 @@ TEST(Runtime, MemoryIsUsedAgain) {
     text += "kernel VRK3.fp32.relu t" + std::to_string(i + 1) + " t" + std::to_string(i) + "\n";
   const std::vector<uint8_t> bytes = Compile(text + "output t10\n");
   RuntimeImp network;
-  ASSERT_EQ(network.Load(bytes.data(), bytes.size()), 0);
+  ASSERT_EQ(network.Load(bytes.data(), bytes.size()), kOk);
   std::set<char*> places;
   for (const RuntimeTensor& tensor : network.tensors()) places.insert(static_cast<char*>(tensor.data));
   EXPECT_EQ(places.size(), 4u);  // the input, the output, and two in turn
@@ -75,7 +121,7 @@ TEST(Runtime, PaddingLanesStayOut) {
   Network network(
       "input data 1 5 2 2\nkernel VRK3.fp32.sigmoid half data\nkernel VRK3.fp32.reduction out half words: 1 1 0 0\n"
       "output out\n");
-  EXPECT_EQ(network.Run(), 0);
+  EXPECT_EQ(network.Run(), kOk);
   EXPECT_EQ(network.Out("out"), Floats{10});
 }
 
@@ -83,18 +129,18 @@ TEST(Runtime, RunsARange) {
   Network network(
       "input in1 1 4 1 1\ninput in2 1 4 1 1\nkernel VRK3.fp32.relu t in1\nkernel VRK3.fp32.relu b in2\n"
       "kernel VRK3.fp32.mul m t,b\noutput m\n");
-  EXPECT_EQ(network.RunRange({}, {"m"}), 0);
+  EXPECT_EQ(network.RunRange({}, {"m"}), kOk);
   LogLines log;
-  EXPECT_EQ(network.RunRange({"x"}, {"m"}), -4) << "no such layer";
-  EXPECT_EQ(network.RunRange({"m"}, {"t"}), -4) << "nothing lies between";
-  EXPECT_EQ(network.RunRange({"b"}, {"m"}), -4) << "the memory of t was used again";
+  EXPECT_EQ(network.RunRange({"x"}, {"m"}), kInvalidData) << "no such layer";
+  EXPECT_EQ(network.RunRange({"m"}, {"t"}), kInvalidData) << "nothing lies between";
+  EXPECT_EQ(network.RunRange({"b"}, {"m"}), kInvalidData) << "the memory of t was used again";
   EXPECT_EQ(log.lines.size(), 3u);
-  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), -4);
-  EXPECT_EQ(network.MarkReadWrite("t"), 0);
-  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), 0);
-  EXPECT_EQ(network.In("in1", {9, 9, 9, 9}), 0);
-  EXPECT_EQ(network.In("in2", {1, 2, 3, 4}), 0);
-  EXPECT_EQ(network.RunRange({"b"}, {"m"}), 0);
+  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), kInvalidData);
+  EXPECT_EQ(network.MarkReadWrite("t"), kOk);
+  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), kOk);
+  EXPECT_EQ(network.In("in1", {9, 9, 9, 9}), kOk);
+  EXPECT_EQ(network.In("in2", {1, 2, 3, 4}), kOk);
+  EXPECT_EQ(network.RunRange({"b"}, {"m"}), kOk);
   EXPECT_EQ(network.Out("m"), (Floats{2, 4, 6, 8}));
 }
 
@@ -111,7 +157,7 @@ TEST(Runtime, SumsAndActivationsInOnePass) {
     for (int i = 0; i < 10; ++i) sums[i] = a[i] + b[i], expected[i] = sums[i] > 0 ? sums[i] : slope * sums[i];
     for (bool wanted : {false, true}) {
       if (wanted) network.MarkReadWrite("sum");
-      EXPECT_EQ(network.In("a", a) | network.In("b", b) | network.Run(), 0);
+      EXPECT_EQ(network.In("a", a) | network.In("b", b) | network.Run(), kOk);
       EXPECT_EQ(network.Out("out"), expected) << unit;
       EXPECT_TRUE(!wanted || network.Out("sum") == sums);
     }
@@ -142,8 +188,8 @@ TEST(Runtime, ProductsAddAtTheirEndWithTheSameBits) {
           TensorInfo output;
           network.Output(0, &output);
           const auto run = [&, outputs = outputs] {
-            EXPECT_EQ(network.In("x", numbers(16 * width)) | network.In("skip", numbers(2 * outputs * width)), 0);
-            EXPECT_EQ(network.Run(), 0);
+            EXPECT_EQ(network.In("x", numbers(16 * width)) | network.In("skip", numbers(2 * outputs * width)), kOk);
+            EXPECT_EQ(network.Run(), kOk);
             return network.Out(output.name);
           };
           const Floats joined = run();
@@ -169,45 +215,56 @@ TEST(Runtime, ConcatenatesWithAndWithoutACopy) {
     x.insert(x.end(), {1, 2, 3, 4});
     expected.insert(expected.end(), {-1, -2, -3, -4, 20, 30, 40, 50, 2, 4, 6, 8});
     const std::array shape{images, 4, 1, 1};
-    EXPECT_EQ(network.SetInputShapes(&shape, 1), 0);
-    EXPECT_EQ(network.In("x", x), 0);
-    EXPECT_EQ(network.Run(), 0);
+    EXPECT_EQ(network.SetInputShapes(&shape, 1), kOk);
+    EXPECT_EQ(network.In("x", x), kOk);
+    EXPECT_EQ(network.Run(), kOk);
     EXPECT_EQ(network.Out("out"), expected) << images;
   }
 }
 
 TEST(Runtime, CodesOfEightBits) {
   for (const char* form : {"", "plain "}) {
-    Network network(std::string("input data 1 3 1 1 ") + form +
+    Network network(std::string("input data 2 9 1 2 ") + form +
                     "u8=0.5,-1,0\nkernel VRK3.fp32.relu out data\noutput out\n");
-    EXPECT_EQ(network.In("data", {0.25, -3, 2}), 0);
-    EXPECT_EQ(network.Run(), 0);
-    EXPECT_EQ(network.Out("out"), (Floats{0.5, 0, 2})) << form;
-    uint8_t codes[3] = {2, 3, 255};
-    EXPECT_EQ(network.CopyIn("data", 1, codes, 3), 0);
-    EXPECT_EQ(network.Out("data"), (Floats{0, 0.5, 126.5})) << form;
-    EXPECT_EQ(network.CopyOut("out", 1, codes, 3), -4) << "floats have no codes";
+    Floats values(36), positive(36), decoded(36);
+    std::vector<uint8_t> codes(36), read(36);
+    for (int i = 0; i < 36; ++i) {
+      values[i] = i * 0.5f - 1.1f;  // the code i
+      positive[i] = std::max(i * 0.5f - 1, 0.f);
+      codes[i] = 255 - 7 * i;
+      decoded[i] = codes[i] * 0.5f - 1;
+    }
+    values[34] = -3, positive[34] = 0;
+    values[35] = 0.25, positive[35] = 0.5;
+    EXPECT_EQ(network.In("data", values), kOk);
+    EXPECT_EQ(network.Run(), kOk);
+    EXPECT_EQ(network.Out("out"), positive) << form;
+    EXPECT_EQ(network.CopyIn("data", 1, codes.data(), 36), kOk);
+    EXPECT_EQ(network.Out("data"), decoded) << form;
+    EXPECT_EQ(network.CopyOut("data", 1, read.data(), 36), kOk);
+    EXPECT_EQ(read, codes) << form;
+    EXPECT_EQ(network.CopyOut("out", 1, read.data(), 36), kInvalidData) << "floats have no codes";
   }
 }
 
 TEST(Runtime, Options) {
   int64_t value = -1;
   for (int64_t form : {1, 2}) {
-    EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, form), 0);
-    EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), 0);
+    EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, form), kOk);
+    EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), kOk);
     EXPECT_EQ(value, form);
   }
-  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionCpuModel, "ARM Cortex-a55"), 0);
-  EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), 0);
+  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionCpuModel, "ARM Cortex-a55"), kOk);
+  EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), kOk);
   EXPECT_EQ(value, 1);
-  EXPECT_EQ(VRK3Runtime::SetOption(kOptionThreads, 1), 0);
-  EXPECT_EQ(VRK3Runtime::GetOption(kOptionThreads, &value), 0);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionThreads, 1), kOk);
+  EXPECT_EQ(VRK3Runtime::GetOption(kOptionThreads, &value), kOk);
   EXPECT_EQ(value, 1);
-  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 3), -4);
-  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCpuModel, 1), -4);
-  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionThreads, "2"), -4);
-  EXPECT_EQ(VRK3Runtime::SetOption(3, 1), -10);
-  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 0), 0);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 3), kInvalidData);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCpuModel, 1), kInvalidData);
+  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionThreads, "2"), kInvalidData);
+  EXPECT_EQ(VRK3Runtime::SetOption(3, 1), kRejectedValue);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 0), kOk);
 }
 
 // Each directive of network texts, on ones.
@@ -233,8 +290,8 @@ TEST(Runtime, Directives) {
   for (const auto& [lines, expected] : cases) {
     Network network(std::string(lines) + "\noutput b\n", {{"weights", {2, -3}}});
     TensorInfo info;
-    ASSERT_EQ(network.Find("a", &info), 0);
-    EXPECT_EQ(network.In("a", Floats(info.elements, 1)) | network.Run(), 0);
+    ASSERT_EQ(network.Find("a", &info), kOk);
+    EXPECT_EQ(network.In("a", Floats(info.elements, 1)) | network.Run(), kOk);
     const Floats out = network.Out("b");
     ASSERT_EQ(out.size(), expected.size()) << lines;
     for (size_t i = 0; i < out.size(); ++i) EXPECT_FLOAT_EQ(out[i], expected[i]) << lines;
@@ -247,12 +304,12 @@ TEST(Runtime, KeptTensorsAndHalves) {
       "keep b\noutput d\n",
       {}, true);
   VRK3Runtime runtime;
-  ASSERT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), 0);
+  ASSERT_EQ(runtime.LoadMemory(bytes.data(), bytes.size()), kOk);
   const float one = 1;
   float out = 0;
-  EXPECT_EQ(runtime.CopyIn("a", 10, &one, 1) | runtime.Run() | runtime.CopyOut("b", 10, &out, 1), 0);
+  EXPECT_EQ(runtime.CopyIn("a", 10, &one, 1) | runtime.Run() | runtime.CopyOut("b", 10, &out, 1), kOk);
   EXPECT_EQ(out, 0.0999755859375f);  // the half float next to 0.1
-  EXPECT_EQ(runtime.CopyOut("c", 10, &out, 1), -4);
+  EXPECT_EQ(runtime.CopyOut("c", 10, &out, 1), kInvalidData);
 }
 
 TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {

@@ -40,7 +40,7 @@ inline void Seal(std::vector<uint8_t>* bytes) {
 struct Network : VRK3Runtime {
   explicit Network(const std::string& text, const WeightMap& weights = {}) {
     const std::vector<uint8_t> bytes = Compile(text, weights);
-    EXPECT_EQ(LoadMemory(bytes.data(), bytes.size()), 0);
+    EXPECT_EQ(LoadMemory(bytes.data(), bytes.size()), kOk);
   }
 
   int In(const std::string& name, const std::vector<float>& values) {
@@ -48,9 +48,9 @@ struct Network : VRK3Runtime {
   }
   std::vector<float> Out(const std::string& name) {
     TensorInfo info;
-    EXPECT_EQ(Find(name, &info), 0) << name;
+    EXPECT_EQ(Find(name, &info), kOk) << name;
     std::vector<float> values(info.elements);
-    EXPECT_EQ(CopyOut(name, 10, values.data(), values.size()), 0) << name;
+    EXPECT_EQ(CopyOut(name, 10, values.data(), values.size()), kOk) << name;
     return values;
   }
 };
