@@ -108,6 +108,10 @@ TEST(CaffeModelVRK, FollowsTheShapesOfItsInputs) {
   EXPECT_THAT(Values(net->Run(two, false).at(0)), ElementsAre(-1, -2, -3, 4, -4, 0));
   net->ReleaseNet();
   EXPECT_THAT(Values(RunOn(*net, {-1, 5, -1}).at(0)), ElementsAre(-1, 5, -3));
+
+  Floats image(18, -1);
+  std::vector<ShadowBlob> one = {{image.data(), 1, 3, 2, 3}};
+  EXPECT_THAT(net->Run(one, false).at(0).shape, ElementsAre(1, 3, 2, 3));
 }
 
 TEST(CaffeModelVRK, RemembersTheShapeOfAnInputThatIsFlattenedInPlace) {
@@ -258,15 +262,19 @@ TEST(CaffeModelVRK, TellsALackOfMemoryFromABadPackage) {
   allocations.limit = SIZE_MAX;
 }
 
-const std::string kImageHead = "KVWI" + Words({1, 1});
+const std::string kImageHead = "KVWI" + Words({1, 1});  // of one layer
 
 TEST(WeightImage, GivesTheLayersTheirValues) {
-  // Three blobs of one value each: a float, a half with its padding, and a constant of the runtime.
-  const std::string image = kImageHead + Words({3}) + Words({1, 1, 0, 4}) + Words<float>({4}) +
-                            Words({0, 1, 2, 0x4500}) + Words({2, 1, 1, 2, 4}) + Words<float>({6});
-  const auto net = LayerPackage{Slopes().SerializeAsString(), image}.Load();
+  caffe::NetParameter network = Slopes();
+  AddLayer(network, "PReLU", "z", {"y"});
+  // Three blobs of one value each: a float, a half with its padding, and a constant of the runtime. Then those of the
+  // second layer.
+  const std::string image = "KVWI" + Words({1, 2}) + Words({3}) + Words({1, 1, 0, 4}) + Words<float>({4}) +
+                            Words({0, 1, 2, 0x4500}) + Words({2, 1, 1, 2, 4}) + Words<float>({6}) +
+                            Words({1, 1, 3, 0, 12}) + Words<float>({1, 2, 3});
+  const auto net = LayerPackage{network.SerializeAsString(), image}.Load();
   ASSERT_TRUE(net);
-  EXPECT_THAT(Values(RunOn(*net, {-1, -1, -1}).at(0)), ElementsAre(-4, -5, -6));
+  EXPECT_THAT(Values(RunOn(*net, {-1, -1, -1}).at(0)), ElementsAre(-4, -10, -18));
 }
 
 TEST(WeightImage, AnEncodedBlobMayBeEmpty) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -17,10 +18,13 @@ namespace {
 const Bytes kMeta = {0x0A, 0x01, 0x54, 0x12, 0x04, 0x08, 0x01, 0x10, 0x02, 0x1A, 0x11, 0x0A, 0x05, 0x70,
                      0x61, 0x72, 0x61, 0x6D, 0x10, 0x01, 0x1A, 0x06, 0x70, 0x2E, 0x6A, 0x73, 0x6F, 0x6E};
 
-// The same package, made by the system's own program.
+const std::string kLongFolder(90, 'a'), kLongName = kLongFolder + "/" + std::string(90, 'b');
+
+// The same package, made by the system's own program, with one more file.
 std::unique_ptr<protector::ModelLoader> OpenTarOfTheSystem() {
   const auto folder = std::filesystem::temp_directory_path() / ("cvface-tar-" + std::to_string(getpid()));
-  std::filesystem::create_directories(folder);
+  std::filesystem::create_directories(folder / kLongFolder);
+  std::ofstream(folder / kLongName) << "long";
   std::ofstream(folder / "meta.conf").write(reinterpret_cast<const char*>(kMeta.data()), std::ssize(kMeta));
   std::ofstream(folder / "p.json") << "{}";
   const std::string tar = folder.string() + ".tar";
@@ -32,14 +36,32 @@ std::unique_ptr<protector::ModelLoader> OpenTarOfTheSystem() {
   return std::unique_ptr<protector::ModelLoader>(loader);
 }
 
+// A zip with its content as it is.
+Bytes WithoutCompression(const Bytes& zip, const Bytes& content) {
+  const size_t local = 30 + 11, central = 46 + 11, end = 22;  // the entry is called "package.tar"
+  Bytes stored(zip.begin(), zip.begin() + local);
+  stored.insert(stored.end(), content.begin(), content.end());
+  const auto directory = static_cast<uint32_t>(stored.size()), size = static_cast<uint32_t>(content.size());
+  stored.insert(stored.end(), zip.end() - central - end, zip.end());
+  for (const size_t method : {size_t{8}, directory + size_t{10}}) {
+    stored[method] = 0;
+    std::memcpy(&stored[method + 10], &size, 4);
+  }
+  std::memcpy(&stored[directory + central + 16], &directory, 4);
+  return stored;
+}
+
 }  // namespace
 
 TEST(Package, EveryWrappingHoldsTheSame) {
   const Bytes tar = protector::WriteTar({{"meta.conf", kMeta}, {"p.json", ToBytes("{}")}});
   const Bytes zip = protector::WriteZip(tar);
-  const std::unique_ptr<protector::ModelLoader> loaders[] = {
-      Open(tar), Open(zip), Open(protector::WriteEnvelope(tar, {1, 2, 3})), Open(protector::WriteEnvelope(zip, {})),
-      OpenTarOfTheSystem()};
+  const std::unique_ptr<protector::ModelLoader> loaders[] = {Open(tar),
+                                                             Open(zip),
+                                                             Open(WithoutCompression(zip, tar)),
+                                                             Open(protector::WriteEnvelope(tar, {1, 2, 3})),
+                                                             Open(protector::WriteEnvelope(zip, {})),
+                                                             OpenTarOfTheSystem()};
   for (const auto& loader : loaders) {
     ASSERT_TRUE(loader);
     char name[256];
@@ -55,6 +77,13 @@ TEST(Package, EveryWrappingHoldsTheSame) {
     EXPECT_TRUE(ReadParameterEntry(*loader, "param", read, &text));
     EXPECT_EQ(text, "{}");
   }
+}
+
+TEST(Package, JoinsTheTwoPartsOfALongName) {
+  const auto loader = OpenTarOfTheSystem();
+  const protector::ByteView* file = loader->resource().FindFile(kLongName);
+  ASSERT_TRUE(file);
+  EXPECT_EQ(Bytes(file->begin(), file->end()), ToBytes("long"));
 }
 
 TEST(Package, SealsWithTheStandardCipher) {

@@ -72,10 +72,32 @@ TEST(ValueModels, SvmPredicts) {
   EXPECT_EQ(svm->Predict({1, 0}), 4);  // x1 - x2 - 0.5 is above 0
   EXPECT_EQ(svm->Predict({1, 1}), 9);
 
-  const auto regression =
-      LoadSvm("svm_type epsilon_svr\nkernel_type rbf\ngamma 0.5\nnr_class 2\ntotal_sv 1\nrho -1\nSV\n2 1:3\n");
-  ASSERT_TRUE(regression);
-  EXPECT_NEAR(regression->Predict({2}), 2 * std::exp(-0.5) + 1, 1e-9);
+  // The first class wins over the second one when x1 - x2 is above 0.5, over the third when 3 x1 - x3 is above 1, and
+  // the second over the third when 2 x2 - x3 is above -2.
+  const auto three = LoadSvm(
+      "svm_type nu_svc\nkernel_type linear\nnr_class 3\ntotal_sv 3\nrho 0.5 1 -2\nlabel 7 8 9\nnr_sv 1 1 1\n"
+      "SV\n1 3 1:1\n-1 2 2:1\n-1 -1 3:1\n");
+  ASSERT_TRUE(three);
+  EXPECT_EQ(three->Predict({2, 1, 4.5}), 7);
+  EXPECT_EQ(three->Predict({1, 0.75, 1.75}), 8);
+  EXPECT_EQ(three->Predict({1, 0, 3}), 9);
+
+  // x = (2, 1) with the vectors (3, 0) and (1, -1)
+  const struct {
+    const char* kernel;
+    double first, second;
+  } kernels[] = {
+      {"linear", 6, 1},
+      {"polynomial\ngamma 0.5\ncoef0 2\ndegree 3", 125, 2.5 * 2.5 * 2.5},
+      {"rbf\ngamma 0.5", std::exp(-1), std::exp(-2.5)},
+      {"sigmoid\ngamma 0.5\ncoef0 -1", std::tanh(2), std::tanh(-0.5)},
+  };
+  for (const auto& [kernel, first, second] : kernels) {
+    const auto regression = LoadSvm(std::string("svm_type epsilon_svr\nkernel_type ") + kernel +
+                                    "\nnr_class 2\ntotal_sv 2\nrho -1\nSV\n2 1:3\n-3 1:1 2:-1\n");
+    ASSERT_TRUE(regression) << kernel;
+    EXPECT_NEAR(regression->Predict({2, 1}), 2 * first - 3 * second + 1, 1e-9) << kernel;
+  }
 
   const std::string broken[] = {
       linear + classes,
