@@ -379,7 +379,8 @@ Reference BinsOf(std::vector<Box> boxes, int rows, int columns, bool maxima) {
 }
 
 // Regions (perhaps the image, then the corners) cut into 2 x 3 bins, each looked at in some places along both axes.
-// `last`: what belongs to a region behind its second corner. places(begin, end) are those of a bin.
+// `last`: what belongs to a region behind its second corner. places(begin, end) are those of a bin. Up to one pixel
+// around the image they have the value of its edge, and further out 0.
 template <class Places>
 Reference PlacesOf(float scale, int last, bool maxima, Places places) {
   return [=](In in) {
@@ -395,7 +396,10 @@ Reference PlacesOf(float scale, int last, bool maxima, Places places) {
       double most = -99, sum = 0;
       for (double row : rows)
         for (double column : columns) {
-          const double v = Between(in[0], corner ? regions(i, 0, 0, 0) : i, c, row, column);
+          const int image = corner ? regions(i, 0, 0, 0) : i, bottom = in[0].dims[2] - 1, right = in[0].dims[3] - 1;
+          const bool near = row >= -1 && row <= bottom + 1 && column >= -1 && column <= right + 1;
+          const double y = std::clamp<double>(row, 0, bottom), x = std::clamp<double>(column, 0, right);
+          const double v = near ? Between(in[0], image, c, y, x) : 0;
           most = std::max(most, v);
           sum += v;
         }
@@ -403,9 +407,10 @@ Reference PlacesOf(float scale, int last, bool maxima, Places places) {
     });
   };
 }
-// `count` places: with the ends of a bin at `border` distances from the first and last one.
-auto Evenly(int count, double border) {
+// So many places, or one for each pixel that a bin begins. Its ends are `border` distances from the first and last one.
+auto Evenly(int wanted, double border) {
   return [=](double begin, double end) {
+    const int count = wanted ? wanted : static_cast<int>(std::ceil(end - begin));
     std::vector<double> places;
     for (int i = 0; i < count; ++i) places.push_back(begin + (end - begin) * (border + i) / (count - 1 + 2 * border));
     return places;
@@ -677,7 +682,7 @@ const KernelCase kPlaces[] = {
     {"correlation2d", {{1, 3, 2, 3}, {1, 1, 4, 5}}, "0", Correlate(1)},
     {"correlation1d", {kOdd, kOdd}, "2 1 1 1 2 0 0 0 0", Correlate1d({.pad = 2, .reach = 2})},
     {"correlation1d",
-     {kWide, kWide},
+     {{2, 5, 5, 9}, {2, 5, 5, 9}},
      "4 3 2 2 5 1 1 0 1",
      Correlate1d({.pad = 4, .side = 3, .stride = 2, .step = 2, .reach = 5, .direction = 1, .shift = 1, .distance = 1})},
     {"correlation1d",
@@ -778,17 +783,17 @@ const KernelCase kRegions[] = {
      {{2, 5, 6, 7}, {2, 5, 1, 1}},
      "2 3 f:0.5 3",
      PlacesOf(0.5, 0, false, Evenly(3, 0.5)),
-     {1, 2, 1, 9, 8, 0, 1, 4, 11, 9}},
-    {"roialignpoolingpod",  // one image for each region, and one place for each pixel that a bin begins
+     {1, 2, 1, 9, 8, 0, -5, 4, 11, 14}},
+    {"roialignpoolingpod",
      {{2, 5, 6, 7}, {2, 4, 1, 1}},
      "2 3 f:0.5 0",
-     PlacesOf(0.5, 0, false, Evenly(2, 0.5)),
-     {1, 2, 9, 8, 0, 1, 11, 9}},
+     PlacesOf(0.5, 0, false, Evenly(0, 0.5)),
+     {1, 2, 9, 8, 0, 1, 11, 10}},
     {"roipooling",
      {{2, 5, 6, 7}, {2, 5, 1, 1}},
      "2 3 f:0.5",
      BinsOf({{1, 1, 0, 6, 4}, {0, 0, 2, 4, 3}}, 2, 3, true),
-     {1, 2, 0, 12, 6, 0, 0, 4, 6, 8}},
+     {1, 1, 0, 11, 5, 0, -0.9, 3, 5, 7}},
 };
 
 const KernelCase kProducts[] = {
@@ -921,6 +926,22 @@ TEST(Kernels, AgreeWithPlainLoops) {
       if (RunsBlocked(test)) Check(test, false);
       if (RunsPlain(test)) Check(test, true);
     }
+}
+
+TEST(Kernels, RefusePlacesThatAreNotThere) {
+  const KernelCase cases[] = {
+      {"roialign", {{2, 5, 6, 7}, {2, 5, 1, 1}}, "1 1 f:1", {}, {0, 1, 1, 2, 2, 0, 1, 1, NAN, 2}},
+      {"roialignpoolingpod", {{2, 5, 6, 7}, {1, 5, 1, 1}}, "1 1 f:1000 0", {}, {0, 1, 1, 6, 6}},
+      {"roipooling", {{2, 5, 6, 7}, {2, 5, 1, 1}}, "1 1 f:1", {}, {0, 1, 1, 2, 2, 2, 1, 1, 2, 2}},
+      {"windowgather", {{1, 5, 6, 7}, {1, 1, 2, 2}}, "3 0", {}, {1, 1, 1, 6}},
+      {"windowscatter", {{1, 5, 6, 7}, {2, 5, 2, 2}, {1, 1, 2, 2}}, "2", {}, {1, 1, 6, 1}},
+  };
+  for (const KernelCase& test : cases) {
+    Network network(TextOf(test, false));
+    LogLines log;
+    EXPECT_EQ(network.In(test.inputs.size() == 2 ? "b" : "c", test.last), kOk);
+    EXPECT_EQ(network.Run(), kInvalidData) << test.type;
+  }
 }
 
 // Words of the containers are replaced by others and get a new checksum, and the inputs hold any floats. A load or run

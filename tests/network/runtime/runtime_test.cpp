@@ -65,6 +65,22 @@ TEST(Runtime, RefusedShapesChangeNothing) {
   EXPECT_EQ(log.lines.size(), 5u);
 }
 
+TEST(Runtime, EveryInputHasItsShape) {
+  Network sum("input a 1 2 1 1\ninput b 1 2 1 1\nkernel VRK3.fp32.add c a,b\nkernel VRK3.fp32.relu d c\noutput d\n");
+  const std::array<int, 4> shapes[] = {{1, 2, 1, 3}, {1, 2, 1, 1}}, smaller[] = {{1, 2, 1, 2}, {1, 2, 1, 1}};
+  EXPECT_EQ(sum.SetInputShapes(shapes, 2), kOk);
+  TensorInfo info;
+  EXPECT_EQ(sum.Input(1, &info), kOk);
+  EXPECT_EQ(info.name, "b");
+  EXPECT_EQ(info.dims, shapes[1]);
+  EXPECT_EQ(sum.In("a", {1, 2, 3, 4, 5, 6}) | sum.In("b", {1, -5}), kOk);
+  EXPECT_EQ(sum.SetInputShapes(shapes, 2), kOk);  // what is there already stays
+  EXPECT_EQ(sum.Run(), kOk);
+  EXPECT_EQ(sum.Out("d"), (Floats{2, 3, 4, 0, 0, 1}));
+  EXPECT_EQ(sum.SetInputShapes(smaller, 2), kOk);
+  EXPECT_EQ(sum.Out("a"), Floats(4));
+}
+
 TEST(Runtime, LoadsFiles) {
   const std::filesystem::path path =
       std::filesystem::temp_directory_path() / ("cvface-" + std::to_string(getpid()) + ".vncr");
@@ -116,13 +132,17 @@ TEST(Runtime, MemoryIsUsedAgain) {
   EXPECT_EQ(*places.rbegin() - *places.begin(), 3 * 65664);
 }
 
-// Sigmoid gives 0.5 in the padding lanes; the sum must not see them.
+// The sum must see neither the 0.5 that a sigmoid gives in the padding lanes, nor what the memory of a part held
+// before.
 TEST(Runtime, PaddingLanesStayOut) {
-  Network network(
-      "input data 1 5 2 2\nkernel VRK3.fp32.sigmoid half data\nkernel VRK3.fp32.reduction out half words: 1 1 0 0\n"
-      "output out\n");
-  EXPECT_EQ(network.Run(), kOk);
-  EXPECT_EQ(network.Out("out"), Floats{10});
+  for (const char* half : {"input data 2 5 2 2\nkernel VRK3.fp32.sigmoid half data",
+                           "input x 2 8 2 2\nkernel VRK3.fp32.sigmoid a x\nkernel VRK3.fp32.sigmoid b x\n"
+                           "kernel VRK3.fp32.mul c a,b\nkernel VRK3.fp32.sqrt d c\n"
+                           "kernel VRK3.fp32.slice other,half d words: 1 3 5"}) {
+    Network network(std::string(half) + "\nkernel VRK3.fp32.reduction out half words: 1 1 0 0\noutput out\n");
+    EXPECT_EQ(network.Run(), kOk);
+    EXPECT_EQ(network.Out("out"), (Floats{10, 10})) << half;
+  }
 }
 
 TEST(Runtime, RunsARange) {
@@ -199,7 +219,7 @@ TEST(Runtime, ProductsAddAtTheirEndWithTheSameBits) {
   kernels::SetCoreForm(kernels::kUnknownCore);
 }
 
-// With one image the parts are computed into the whole; with two they are copied.
+// The parts of one image are computed into the whole when they fill their blocks of channels. Others are copied.
 TEST(Runtime, ConcatenatesWithAndWithoutACopy) {
   Network network(
       "input x 1 4 1 1\n"
@@ -210,15 +230,20 @@ TEST(Runtime, ConcatenatesWithAndWithoutACopy) {
       "kernel VRK3.fp32.scales minus x words: f:-1 f:0\n"
       "kernel VRK3.fp32.concat outer minus,inner words: 1\n"
       "kernel VRK3.fp32.scales out outer words: f:1 f:0\noutput out\n");
-  Floats x, expected;
-  for (int images : {1, 2}) {
-    x.insert(x.end(), {1, 2, 3, 4});
-    expected.insert(expected.end(), {-1, -2, -3, -4, 20, 30, 40, 50, 2, 4, 6, 8});
-    const std::array shape{images, 4, 1, 1};
+  const struct {
+    std::array<int, 4> shape;
+    Floats x, expected;
+  } cases[] = {
+      {{1, 4, 1, 1}, {1, 2, 3, 4}, {-1, -2, -3, -4, 20, 30, 40, 50, 2, 4, 6, 8}},
+      {{1, 3, 1, 1}, {1, 2, 3}, {-1, -2, -3, 20, 30, 40, 2, 4, 6}},
+      {{2, 4, 1, 1}, {1, 2, 3, 4, 5, 6, 7, 8}, {-1, -2, -3, -4, 20, 30, 40, 50, 2,  4,  6,  8,
+                                                -5, -6, -7, -8, 60, 70, 80, 90, 10, 12, 14, 16}},
+  };
+  for (const auto& [shape, x, expected] : cases) {
     EXPECT_EQ(network.SetInputShapes(&shape, 1), kOk);
     EXPECT_EQ(network.In("x", x), kOk);
     EXPECT_EQ(network.Run(), kOk);
-    EXPECT_EQ(network.Out("out"), expected) << images;
+    EXPECT_EQ(network.Out("out"), expected);
   }
 }
 
@@ -260,6 +285,9 @@ TEST(Runtime, Options) {
   EXPECT_EQ(VRK3Runtime::SetOption(kOptionThreads, 1), kOk);
   EXPECT_EQ(VRK3Runtime::GetOption(kOptionThreads, &value), kOk);
   EXPECT_EQ(value, 1);
+  EXPECT_EQ(VRK3Runtime::SetOption(kOptionThreads, 0), kOk);  // all that there are
+  EXPECT_EQ(VRK3Runtime::GetOption(kOptionThreads, &value), kOk);
+  EXPECT_EQ(value, sysconf(_SC_NPROCESSORS_ONLN));
   EXPECT_EQ(VRK3Runtime::SetOption(kOptionCoreType, 3), kInvalidData);
   EXPECT_EQ(VRK3Runtime::SetOption(kOptionCpuModel, 1), kInvalidData);
   EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionThreads, "2"), kInvalidData);
@@ -275,6 +303,7 @@ TEST(Runtime, Directives) {
   };
   const Case cases[] = {
       {"input a 1 1 2 3\nconv b a k=1,3 p=0,1 out=1 w=const:1 b=const:-2.5 act=relu", {0, 0.5, 0, 0, 0.5, 0}},
+      {"input a 1 1 2 5\nconv b a k=2,3 d=1,2 out=1 w=const:1 b=const:0", {6}},
       {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect out=1 w=const:1 b=const:0", {9, 9, 9, 9}},
       {"input a 1 2 1 1\nconv b a k=1 g=2 out=2 w=weights b=const:6 act=relu6", {6, 3}},
       {"input a 1 1 2 2\ndeconv b a k=3 s=1 out=1 w=const:1 b=const:0",
@@ -283,6 +312,7 @@ TEST(Runtime, Directives) {
       {"input a 1 1 1 1\nfc b a out=2 w=weights b=const:0 act=leaky:0.5", {2, -1.5}},
       {"input a 1 1 1 1\nfc b a out=2 w=weights b=const:0 act=prelu:weights", {2, 9}},
       {"input a 1 1 3 3\npool b a mean_pad k=3 s=3 p=1 ceil", {4 / 9.f, 2 / 6.f, 2 / 6.f, 1 / 4.f}},
+      {"input a 1 1 3 3\npool b a mean_pad k=2,3 s=1,2 p=0,1", Floats(4, 2 / 3.f)},
       {"input a 1 1 3 3\npool b a mean global", {1}},
       {"input a 1 1 2 2 plain\npool b a max k=2 s=2  # through a copy", {1}},
       {"input a 1 1 1 1\nfc b a out=1 w=rand:1:1 b=const:0", {(0x42021 >> 8) * 0x1p-23f - 1}},
@@ -295,6 +325,41 @@ TEST(Runtime, Directives) {
     const Floats out = network.Out("b");
     ASSERT_EQ(out.size(), expected.size()) << lines;
     for (size_t i = 0; i < out.size(); ++i) EXPECT_FLOAT_EQ(out[i], expected[i]) << lines;
+  }
+}
+
+TEST(Runtime, ConvolutionsGetAKernelThatSuitsThem) {
+  const std::pair<const char*, const char*> kCases[] = {
+      // and another one for comparison
+      {"k=1", "gemm"},
+      {"k=1 p=1", "tilegemm"},
+      {"k=1 s=2", "tilegemm"},
+      {"k=1 g=2", "directconv"},
+      {"k=3", "gemm"},  // an output of 24 x 24
+      {"k=3 s=2", "directconv"},
+      {"k=3 s=2,1", "directconv"},
+      {"k=3 d=2", "tilegemm"},
+      {"k=3,1", "directconv"},
+      {"k=3 p=1 act=relu6", "gemm"},
+      {"k=3 p=1 g=2", "directconv"},
+      {"k=3 p=1 g=4", "gemm"},
+      {"k=3 p=1 g=4 act=relu6", "gemm"},
+      {"k=3 p=1 pad=reflect", "directconv"},
+      {"k=3 p=1 g=4 pad=reflect", "directconv"},
+      {"k=5 p=2 s=2 pad=reflect", "directconv"},
+  };
+  for (const auto& [options, other] : kCases) {
+    const auto run = [&, options = options](const std::string& algorithm) {
+      Network network("input x 1 4 26 26\nconv y x out=4 w=rand:1:1 b=rand:2:1 " + std::string(options) + algorithm +
+                      "\noutput y\n");
+      Floats x(4 * 26 * 26);
+      for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * 37 % 101) / 50 - 1;
+      EXPECT_EQ(network.In("x", x) | network.Run(), kOk) << options;
+      return network.Out("y");
+    };
+    const Floats chosen = run(""), expected = run(std::string(" algo=") + other);
+    ASSERT_EQ(chosen.size(), expected.size()) << options;
+    for (size_t i = 0; i < chosen.size(); ++i) ASSERT_NEAR(chosen[i], expected[i], 1e-4) << options;
   }
 }
 
