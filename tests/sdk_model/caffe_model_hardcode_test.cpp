@@ -42,6 +42,10 @@ TEST(CaffeModelHardCode, RunsBatchesAndHandsOutNothingAfterAFailure) {
   EXPECT_NEAR(protector::ShadowBlob_<float>(net->GetBlobByName("age_classifier", false))[1], 0.75536, 1e-4);
   EXPECT_EQ(net->GetBlobByName("nothing", false).shape, shape_t{});
 
+  std::vector<ShadowBlob> narrow = {{image.data(), 1, 3, 64, 50}};
+  EXPECT_EQ(net->Run(narrow, false).size(), 2);
+  EXPECT_EQ(net->GetInputDimension(0), (shape_t{1, 3, 64, 50}));
+
   std::vector<ShadowBlob> bytes = {{image.data(), 1, 3, 64, 64, sdk_cv::ELEMENT_TYPE_UINT8}};
   EXPECT_THROW(net->Run(bytes, false), kvsdk::core::CV_Common_Exception);
   EXPECT_THROW(net->SetBlobReadWrite("data"), kvsdk::core::unimplement);

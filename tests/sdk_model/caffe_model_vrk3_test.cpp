@@ -44,9 +44,9 @@ TEST(CaffeModelVRK3, TakesEveryKindOfInput) {
   EXPECT_EQ(net->GetInputDimension(1), ShadowBlob::shape_t{});
 
   float floats[] = {-1, 2, -3, 4};
-  int16_t shorts[] = {-1, 2, -3, 4};
+  int16_t shorts[] = {-1, 2, -3, 4, 5, 6, 7, -8};
   uint16_t halves[] = {0xBC00, 0x4000, 0xC200, 0x4400};
-  uint8_t interleaved[] = {0, 7, 2, 4};
+  uint8_t interleaved[] = {0, 7, 2, 4, 5, 6, 8, 9};
   const struct {
     ShadowBlob blob;
     std::vector<float> output;
@@ -54,7 +54,8 @@ TEST(CaffeModelVRK3, TakesEveryKindOfInput) {
       {{floats, 1, 2, 1, 2}, {0, 2, 0, 4}},
       {{shorts, 1, 2, 1, 2, sdk_cv::ELEMENT_TYPE_INT16}, {0, 2, 0, 4}},
       {{halves, 1, 2, 1, 2, sdk_cv::ELEMENT_TYPE_FLOAT16}, {0, 2, 0, 4}},
-      {{interleaved, 1, 2, 1, 2, sdk_cv::ELEMENT_TYPE_UINT8, {}, sdk_cv::DEV_CPU, sdk_cv::NHWC}, {0, 2, 7, 4}},
+      {{interleaved, 2, 2, 1, 2, sdk_cv::ELEMENT_TYPE_UINT8, {}, sdk_cv::DEV_CPU, sdk_cv::NHWC},
+       {0, 2, 7, 4, 5, 8, 6, 9}},
   };
   for (const auto& row : cases) {
     std::vector<ShadowBlob> inputs = {row.blob};
@@ -65,19 +66,32 @@ TEST(CaffeModelVRK3, TakesEveryKindOfInput) {
   }
 
   net->ReleaseNet();
-  std::vector<ShadowBlob> batch = {cases[0].blob, cases[0].blob};
+  std::vector<ShadowBlob> batch = {{shorts, 1, 2, 1, 2, sdk_cv::ELEMENT_TYPE_INT16},
+                                   {shorts + 4, 1, 2, 1, 2, sdk_cv::ELEMENT_TYPE_INT16}};
   const auto outputs = net->Run(batch, false);
   ASSERT_EQ(outputs.size(), 1u);
   EXPECT_EQ(outputs[0].shape, (ShadowBlob::shape_t{2, 2, 1, 2}));
-  EXPECT_THAT(Values(outputs[0]), ElementsAre(0, 2, 0, 4, 0, 2, 0, 4));
+  EXPECT_THAT(Values(outputs[0]), ElementsAre(0, 2, 0, 4, 5, 6, 7, 0));
   EXPECT_EQ(net->GetOutputDimension(0)[0], 2);
+}
+
+TEST(CaffeModelVRK3, TakesBytesAsTheCodesOfAnEightBitInput) {
+  const auto net = LoadNetwork("input data 1 1 1 3 u8=0.5,-1,0\nkernel VRK3.fp32.relu a data\noutput a\nkeep data\n");
+  ASSERT_TRUE(net);
+  EXPECT_EQ(net->PreferredType(), sdk_cv::ELEMENT_TYPE_UINT8);
+  uint8_t codes[] = {0, 3, 255};
+  std::vector<ShadowBlob> inputs = {{codes, 1, 1, 1, 3, sdk_cv::ELEMENT_TYPE_UINT8}};
+  EXPECT_THAT(Values(net->Run(inputs, true).at(0)), ElementsAre(0, 0.5, 126.5));
+  const ShadowBlob native = net->GetBlobByName("data", true);
+  EXPECT_THAT(std::vector(native.data.get(), native.data.get() + 3), ElementsAre(0, 3, 255));
 }
 
 TEST(CaffeModelVRK3, RefusesOtherInputs) {
   const auto net = LoadNetwork(
-      "input x 1 1 1 1\ninput y 1 1 1 1\nkernel VRK3.fp32.relu a x\n"
+      "input x 1 1 1 1\ninput y 1 1 1 2\nkernel VRK3.fp32.relu a x\n"
       "kernel VRK3.fp32.relu b y\noutput a b\n");
   ASSERT_TRUE(net);
+  EXPECT_EQ(net->GetInputDimension(1), (ShadowBlob::shape_t{1, 1, 1, 2}));
   float value[4] = {1, 2, 3, 4};
   const ShadowBlob good(value, 1, 1, 1, 1);
   const std::vector<ShadowBlob> cases[] = {
@@ -112,18 +126,33 @@ TEST(CaffeModelVRK3, OrdersOutputsAsThePackageSays) {
   EXPECT_FALSE(LoadNetwork(kChain, {"nope"}));
 }
 
+TEST(CaffeModelVRK3, RunsSeveralStagesAtOnce) {
+  const auto net = LoadNetwork(
+      "input x 1 1 1 1\nkernel VRK3.fp32.scales a x words: f:1 f:1\nkernel VRK3.fp32.scales b x words: f:1 f:2\n"
+      "kernel VRK3.fp32.scales c x words: f:1 f:3\noutput a b c\n");
+  ASSERT_TRUE(net);
+  float value = 1;
+  std::vector<ShadowBlob> inputs = {{&value, 1, 1, 1, 1}};
+  const auto outputs = net->Run(inputs, {"a", "c"}, {"c", "a"}, false);
+  ASSERT_EQ(outputs.size(), 3u);
+  EXPECT_THAT(Values(outputs[0]), ElementsAre(2));
+  EXPECT_THAT(Values(outputs[1]), ElementsAre(0));
+  EXPECT_THAT(Values(outputs[2]), ElementsAre(4));
+}
+
 TEST(CaffeModelVRK3, RunsStagesOnBlobsSetByName) {
   const auto net =
       LoadNetwork("input data 1 2 1 2\nkernel VRK3.fp32.relu a data\nkernel VRK3.fp32.relu b a\noutput b\n");
   ASSERT_TRUE(net);
   EXPECT_THROW(net->GetBlobByName("a", false), kvsdk::core::CV_Common_Exception);
   net->SetBlobReadWrite("a");
-  float data[] = {1, 1, 1, 1}, values[] = {-5, 6, 7, -8};
+  float data[] = {1, 1, 1, 1};
+  int16_t values[] = {-5, 6, 7, -8};
   std::vector<ShadowBlob> inputs = {{data, 1, 2, 1, 2}};
   {
-    ShadowBlob blob(values, 1, 2, 1, 2);
+    ShadowBlob blob(values, 1, 2, 1, 2, sdk_cv::ELEMENT_TYPE_INT16);
     net->SetBlobByName("a", blob);
-    std::fill(std::begin(values), std::end(values), 0.f);  // was copied at once
+    std::fill(std::begin(values), std::end(values), 0);  // was copied at once
   }
   const std::vector<std::string> last = {"b"}, nowhere = {"nowhere"};
   EXPECT_THAT(Values(net->Run(inputs, last, last, false).at(0)), ElementsAre(0, 6, 7, 0));
@@ -136,7 +165,7 @@ TEST(CaffeModelVRK3, RunsStagesOnBlobsSetByName) {
   EXPECT_EQ(net->RunOnly(inputs), 0);
   EXPECT_THAT(Values(net->GetBlobByName("b", false)), ElementsAre(1, 1, 1, 1));
 
-  ShadowBlob small(values, 1, 1, 1, 1);
+  ShadowBlob small(data, 1, 1, 1, 1);
   net->SetBlobByName("a", small);
   EXPECT_THROW(net->Run(inputs, false), kvsdk::core::CV_Common_Exception);
   EXPECT_EQ(net->Run(inputs, false).size(), 1u);  // forgotten

@@ -177,8 +177,8 @@ TEST(CaffeModelVRK, KeepsItsElementType) {
   ASSERT_TRUE(net);
   EXPECT_EQ(net->PreferredType(), sdk_cv::ELEMENT_TYPE_FLOAT16);
   EXPECT_THAT(Values(RunOn(*net, {1, 2049}).at(0)), ElementsAre(1, 2048));
-  const ShadowBlob native = net->GetBlobByName("y", true);
-  EXPECT_EQ(*reinterpret_cast<const uint16_t*>(native.data.get()), 0x3C00);
+  for (const ShadowBlob& native : {net->GetBlobByName("y", true), net->GetOutput(true).at(0)})
+    EXPECT_EQ(*reinterpret_cast<const uint16_t*>(native.data.get()), 0x3C00);
 }
 
 TEST(CaffeModelVRK, TakesBytesAsTheCodesOfAnEightBitInput) {
