@@ -25,7 +25,7 @@ struct Instance : VRKNet {
   }
 
   void Plan(uint64_t side, uint64_t channels = 3, uint64_t images = 1) {
-    EXPECT_EQ(setInputShape(context, 0, side, side, channels, images), 0);
+    EXPECT_EQ(setInputShape(context, 0, side, side, channels, images), oplib::kSuccess);
     plan(context);
   }
   uint32_t Run(const Floats& input) {
@@ -39,7 +39,7 @@ struct Instance : VRKNet {
   Floats Output(uint64_t index) {
     void* data = nullptr;
     oplib::TensorDesc desc;
-    EXPECT_EQ(getOutput(context, index, &data, &desc), 0);
+    EXPECT_EQ(getOutput(context, index, &data, &desc), oplib::kSuccess);
     Floats values(desc.count);
     copyOut(context, data, values.data(), &desc);
     return values;
@@ -79,7 +79,7 @@ TEST(CompiledNets, HaveTheirLayersAndConstants) {
 // The expected values come from an evaluation in double precision.
 TEST(CompiledNets, FaceAttributes) {
   Instance three_heads(Face195::Register("195")), two_heads(Face175::Register("175"));
-  ASSERT_EQ(three_heads.Run(TestInput(128)), 0);
+  ASSERT_EQ(three_heads.Run(TestInput(128)), oplib::kSuccess);
   const Floats all = three_heads.Output(0), ages = Part(all, 2, 100);
   ASSERT_EQ(all.size(), 106);
   EXPECT_THAT(Part(all, 0, 2), Near({0.67732, 0.32268}));
@@ -90,14 +90,16 @@ TEST(CompiledNets, FaceAttributes) {
   const struct {
     uint64_t side, channels, images;
     uint32_t status;
-  } kRefused[] = {{112, 3, 1, 7}, {241, 3, 1, 9}, {128, 1, 1, 7}, {128, 3, 2, 9}, {0, 3, 1, 7}, {1ull << 40, 3, 1, 7}};
+  } kRefused[] = {{112, 3, 1, oplib::kInvalidArguments}, {241, 3, 1, oplib::kMismatchedDimensions},
+                  {128, 1, 1, oplib::kInvalidArguments}, {128, 3, 2, oplib::kMismatchedDimensions},
+                  {0, 3, 1, oplib::kInvalidArguments},   {1ull << 40, 3, 1, oplib::kInvalidArguments}};
   for (const auto& [side, channels, images, status] : kRefused) {
     two_heads.Plan(side, channels, images);
     EXPECT_EQ(two_heads.forward(two_heads.context), status) << side << " " << channels << " " << images;
   }
   EXPECT_EQ(two_heads.Blob("data"), nullptr);  // there is no room for the last one
   two_heads.Plan(128);
-  ASSERT_EQ(two_heads.Run(TestInput(128)), 0);
+  ASSERT_EQ(two_heads.Run(TestInput(128)), oplib::kSuccess);
   EXPECT_EQ(two_heads.Output(0), Part(all, 0, 102));
 }
 
@@ -118,7 +120,7 @@ TEST(CompiledNets, ImagesOfABatchDoNotMix) {
     batch.insert(batch.end(), image.begin(), image.end());
     net.Plan(side, 3, 2);
     allocations.largest = 0;
-    ASSERT_EQ(net.Run(batch), 0) << name;
+    ASSERT_EQ(net.Run(batch), oplib::kSuccess) << name;
     EXPECT_EQ(allocations.largest, 0) << name;
     for (size_t i = 0; i < outputs.size(); ++i)
       EXPECT_THAT(Part(net.Output(i), outputs[i].size(), outputs[i].size()), Near(outputs[i])) << name;
@@ -135,23 +137,28 @@ TEST(CompiledNets, FindBlobsAndLayersByName) {
   EXPECT_EQ(small.Blob("layer1"), small.TopOf("layer2"));
   EXPECT_EQ(face.Blob("layer233"), face.Blob("layer232"));  // flattened
 
-  EXPECT_EQ(face.getBlobByName(face.context, "data", nullptr, nullptr), 0);
-  EXPECT_EQ(face.getBlobByName(face.context, "Data", nullptr, nullptr), 16);
-  EXPECT_EQ(face.getTensorByName(face.context, "data", 1, nullptr, nullptr), 16);
-  EXPECT_EQ(face.getTensorByName(face.context, "layer1", 1, nullptr, nullptr), 8);
-  EXPECT_EQ(face.getInput(face.context, 1, nullptr, nullptr), 8);
-  EXPECT_EQ(face.getOutput(face.context, 1, nullptr, nullptr), 8);
-  EXPECT_EQ(face.setInputShape(face.context, 1, 1, 1, 1, 1), 8);
+  oplib::TensorDesc desc;
+  EXPECT_EQ(matrix.setInputShape(matrix.context, 0, 60, 50, 3, 2), oplib::kSuccess);
+  EXPECT_EQ(matrix.getBlobByName(matrix.context, "data", nullptr, &desc), oplib::kSuccess);
+  EXPECT_THAT(std::vector(desc.dims, desc.dims + 4), testing::ElementsAre(60, 50, 3, 2));
+
+  EXPECT_EQ(face.getBlobByName(face.context, "data", nullptr, nullptr), oplib::kSuccess);
+  EXPECT_EQ(face.getBlobByName(face.context, "Data", nullptr, nullptr), oplib::kKeyNotFound);
+  EXPECT_EQ(face.getTensorByName(face.context, "data", 1, nullptr, nullptr), oplib::kKeyNotFound);
+  EXPECT_EQ(face.getTensorByName(face.context, "layer1", 1, nullptr, nullptr), oplib::kIndexOutOfBound);
+  EXPECT_EQ(face.getInput(face.context, 1, nullptr, nullptr), oplib::kIndexOutOfBound);
+  EXPECT_EQ(face.getOutput(face.context, 1, nullptr, nullptr), oplib::kIndexOutOfBound);
+  EXPECT_EQ(face.setInputShape(face.context, 1, 1, 1, 1, 1), oplib::kIndexOutOfBound);
 }
 
 TEST(CompiledNets, RunOnlyAfterAPlanThatSucceeded) {
   Instance net(Small::Register("small"));
   net.setInputShape(net.context, 0, 65, 65, 3, 5);
-  EXPECT_EQ(net.forward(net.context), 14);
+  EXPECT_EQ(net.forward(net.context), oplib::kNotInitialized);
   allocations.left = 0;
   net.plan(net.context);
   allocations.left = -1;
-  EXPECT_EQ(net.forward(net.context), 11);
+  EXPECT_EQ(net.forward(net.context), oplib::kAllocationFailed);
   EXPECT_EQ(net.Blob("data"), nullptr);
   net.plan(net.context);
   EXPECT_NE(net.Blob("data"), nullptr);
@@ -159,14 +166,14 @@ TEST(CompiledNets, RunOnlyAfterAPlanThatSucceeded) {
   allocations.largest = 0;
   net.Plan(65);  // nothing shrinks
   EXPECT_EQ(allocations.largest, 0);
-  EXPECT_EQ(net.forward(net.context), 0);
+  EXPECT_EQ(net.forward(net.context), oplib::kSuccess);
 }
 
 TEST(CompiledNets, ASizeThatIsRefusedTakesNoMemoryForTheLayers) {
   Instance net(Face175::Register("175"));
   allocations.largest = 0;
   net.Plan(1000);
-  EXPECT_EQ(net.forward(net.context), 9);
+  EXPECT_EQ(net.forward(net.context), oplib::kMismatchedDimensions);
   EXPECT_EQ(allocations.largest, 3 * 1000 * 1000 * sizeof(float));  // the input; all layers would take 1.2 GB
 }
 

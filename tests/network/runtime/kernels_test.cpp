@@ -68,25 +68,23 @@ struct Window {
 };
 
 enum PoolKind { kMax, kExclude, kInclude };
-Reference Pool(PoolKind kind, Window window, Size out) {
+Reference Pool(PoolKind kind, Window s, Size out) {
   return [=](In in) {
-    const auto [size, stride, pad] = window;
     const auto [n, c, h, w] = in[0].dims;
-    return Make({n, c, out.h, out.w},
-                [&, h = h, w = w, size = size, stride = stride, pad = pad](int n, int c, int y, int x) {
-                  const int top = y * stride.h - pad.h, left = x * stride.w - pad.w;
-                  float most = -INFINITY, sum = 0;
-                  int inside = 0, padded = 0;
-                  for (int i = top; i < top + size.h; ++i)
-                    for (int j = left; j < left + size.w; ++j) {
-                      padded += i < h + pad.h && j < w + pad.w;
-                      if (!in[0].Inside(i, j)) continue;
-                      ++inside;
-                      sum += in[0](n, c, i, j);
-                      most = std::max(most, in[0](n, c, i, j));
-                    }
-                  return kind == kMax ? most : sum / (kind == kInclude ? padded : inside);
-                });
+    return Make({n, c, out.h, out.w}, [&, h = h, w = w](int n, int c, int y, int x) {
+      const int top = y * s.stride.h - s.pad.h, left = x * s.stride.w - s.pad.w;
+      float most = -INFINITY, sum = 0;
+      int inside = 0, padded = 0;
+      for (int i = top; i < top + s.size.h; ++i)
+        for (int j = left; j < left + s.size.w; ++j) {
+          padded += i < h + s.pad.h && j < w + s.pad.w;
+          if (!in[0].Inside(i, j)) continue;
+          ++inside;
+          sum += in[0](n, c, i, j);
+          most = std::max(most, in[0](n, c, i, j));
+        }
+      return kind == kMax ? most : sum / (kind == kInclude ? padded : inside);
+    });
   };
 }
 
@@ -363,8 +361,8 @@ struct Box {
 Reference BinsOf(std::vector<Box> boxes, int rows, int columns, bool maxima) {
   return [=](In in) {
     const int channels = maxima ? in[0].dims[1] : in[0].dims[1] / rows / columns;
-    return Make({static_cast<int>(boxes.size()), channels, rows, columns}, [&](int i, int c, int y, int x) {
-      const auto [image, left, top, w, h] = boxes[i];
+    return Make({static_cast<int>(boxes.size()), channels, rows, columns}, [&](int region, int c, int y, int x) {
+      const auto [image, left, top, w, h] = boxes[region];
       float most = -99, sum = 0;
       int pixels = 0;
       for (int i = top + y * h / rows; i < top + ((y + 1) * h + rows - 1) / rows; ++i)
@@ -398,8 +396,9 @@ Reference PlacesOf(float scale, int last, bool maxima, Places places) {
         for (double column : columns) {
           const int image = corner ? regions(i, 0, 0, 0) : i, bottom = in[0].dims[2] - 1, right = in[0].dims[3] - 1;
           const bool near = row >= -1 && row <= bottom + 1 && column >= -1 && column <= right + 1;
-          const double y = std::clamp<double>(row, 0, bottom), x = std::clamp<double>(column, 0, right);
-          const double v = near ? Between(in[0], image, c, y, x) : 0;
+          const double v =
+              near ? Between(in[0], image, c, std::clamp<double>(row, 0, bottom), std::clamp<double>(column, 0, right))
+                   : 0;
           most = std::max(most, v);
           sum += v;
         }
