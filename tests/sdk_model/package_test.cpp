@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -21,16 +22,16 @@ const Bytes kMeta = {0x0A, 0x01, 0x54, 0x12, 0x04, 0x08, 0x01, 0x10, 0x02, 0x1A,
 const std::string kLongFolder(90, 'a'), kLongName = kLongFolder + "/" + std::string(90, 'b');
 
 // The same package, made by the system's own program, with one more file.
-std::unique_ptr<protector::ModelLoader> OpenTarOfTheSystem() {
+std::unique_ptr<protector::ModelLoader> OpenTarOfTheSystem(const std::string& format = "ustar") {
   const auto folder = std::filesystem::temp_directory_path() / ("cvface-tar-" + std::to_string(getpid()));
   std::filesystem::create_directories(folder / kLongFolder);
   std::ofstream(folder / kLongName) << "long";
   std::ofstream(folder / "meta.conf").write(reinterpret_cast<const char*>(kMeta.data()), std::ssize(kMeta));
   std::ofstream(folder / "p.json") << "{}";
   const std::string tar = folder.string() + ".tar";
-  EXPECT_EQ(std::system(("tar --format=ustar -cf " + tar + " -C " + folder.string() + " .").c_str()), 0);
+  EXPECT_EQ(std::system(("tar --format=" + format + " -cf " + tar + " -C " + folder.string() + " .").c_str()), 0);
   protector::ModelLoader* loader = nullptr;
-  EXPECT_EQ(cv_common_load_model(tar.c_str(), &loader), 0);
+  cv_common_load_model(tar.c_str(), &loader);
   std::filesystem::remove_all(folder);
   std::filesystem::remove(tar);
   return std::unique_ptr<protector::ModelLoader>(loader);
@@ -81,9 +82,21 @@ TEST(Package, EveryWrappingHoldsTheSame) {
 
 TEST(Package, JoinsTheTwoPartsOfALongName) {
   const auto loader = OpenTarOfTheSystem();
+  ASSERT_TRUE(loader);
   const protector::ByteView* file = loader->resource().FindFile(kLongName);
   ASSERT_TRUE(file);
   EXPECT_EQ(Bytes(file->begin(), file->end()), ToBytes("long"));
+  EXPECT_FALSE(OpenTarOfTheSystem("gnu")) << "a dialect that has files for long names";
+}
+
+TEST(Package, TellsFilesFromOtherEntries) {
+  for (const auto& [type, is_file] : {std::pair{'0', true}, {'\0', true}, {'7', true}, {'5', false}, {'x', false}}) {
+    Bytes tar = protector::WriteTar({{"a", ToBytes("1")}, {"meta.conf", kMeta}});
+    tar[156] = type;
+    char* const checksum = reinterpret_cast<char*>(&tar[148]);
+    std::snprintf(checksum, 7, "%06lo", std::strtol(checksum, nullptr, 8) + type - '0');
+    EXPECT_EQ(protector::TarModelResource(tar).FindFile("a") != nullptr, is_file) << type;
+  }
 }
 
 TEST(Package, SealsWithTheStandardCipher) {
