@@ -39,7 +39,7 @@ bool Fits(Layouts layouts, const std::vector<RuntimeTensor*>& inputs, const std:
 
 bool CountFits(size_t count, uint8_t least, uint8_t most) { return count >= least && (most == kMany || count <= most); }
 
-// Reductions read all lanes, and kernels leave various values in those behind the last channel.
+// Correlations read all lanes, and kernels leave various values in those behind the last channel.
 void ClearPadding(const RuntimeTensor& tensor) {
   const auto [n, c, h, w] = tensor.dims;
   if (tensor.layout != Layout::kBlocked || c % 4 == 0) return;

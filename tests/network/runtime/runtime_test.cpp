@@ -66,13 +66,17 @@ TEST(Runtime, RefusedShapesChangeNothing) {
 }
 
 TEST(Runtime, EveryInputHasItsShape) {
-  Network sum("input a 1 2 1 1\ninput b 1 2 1 1\nkernel VRK3.fp32.add c a,b\nkernel VRK3.fp32.relu d c\noutput d\n");
+  Network sum(
+      "input a 1 2 1 1\ninput b 1 2 1 1\nkernel VRK3.fp32.add c a,b\nkernel VRK3.fp32.relu d c\n"
+      "kernel VRK3.fp32.relu e a\noutput e d\n");
   const std::array<int, 4> shapes[] = {{1, 2, 1, 3}, {1, 2, 1, 1}}, smaller[] = {{1, 2, 1, 2}, {1, 2, 1, 1}};
   EXPECT_EQ(sum.SetInputShapes(shapes, 2), kOk);
   TensorInfo info;
   EXPECT_EQ(sum.Input(1, &info), kOk);
   EXPECT_EQ(info.name, "b");
   EXPECT_EQ(info.dims, shapes[1]);
+  EXPECT_EQ(sum.Output(1, &info), kOk);
+  EXPECT_EQ(info.name, "d");
   EXPECT_EQ(sum.In("a", {1, 2, 3, 4, 5, 6}) | sum.In("b", {1, -5}), kOk);
   EXPECT_EQ(sum.SetInputShapes(shapes, 2), kOk);  // what is there already stays
   EXPECT_EQ(sum.Run(), kOk);
@@ -132,16 +136,17 @@ TEST(Runtime, MemoryIsUsedAgain) {
   EXPECT_EQ(*places.rbegin() - *places.begin(), 3 * 65664);
 }
 
-// The sum must see neither the 0.5 that a sigmoid gives in the padding lanes, nor what the memory of a part held
-// before.
+// A correlation reads all lanes. It must see neither the 0.5 that a sigmoid gives behind the last channel, nor what the
+// memory of a part held before.
 TEST(Runtime, PaddingLanesStayOut) {
-  for (const char* half : {"input data 2 5 2 2\nkernel VRK3.fp32.sigmoid half data",
-                           "input x 2 8 2 2\nkernel VRK3.fp32.sigmoid a x\nkernel VRK3.fp32.sigmoid b x\n"
+  for (const char* half : {"input data 2 5 1 1\nkernel VRK3.fp32.sigmoid half data",
+                           "input x 2 8 1 1\nkernel VRK3.fp32.sigmoid a x\nkernel VRK3.fp32.sigmoid b x\n"
                            "kernel VRK3.fp32.mul c a,b\nkernel VRK3.fp32.sqrt d c\n"
                            "kernel VRK3.fp32.slice other,half d words: 1 3 5"}) {
-    Network network(std::string(half) + "\nkernel VRK3.fp32.reduction out half words: 1 1 0 0\noutput out\n");
+    Network network(std::string(half) +
+                    "\nkernel VRK3.fp32.correlation1d out half,half words: 1 1 1 1 1 0 0 0 0\noutput out\n");
     EXPECT_EQ(network.Run(), kOk);
-    EXPECT_EQ(network.Out("out"), (Floats{10, 10})) << half;
+    EXPECT_EQ(network.Out("out"), (Floats{0, 0.25, 0, 0, 0.25, 0})) << half;
   }
 }
 
@@ -161,6 +166,9 @@ TEST(Runtime, RunsARange) {
   EXPECT_EQ(network.In("in1", {9, 9, 9, 9}), kOk);
   EXPECT_EQ(network.In("in2", {1, 2, 3, 4}), kOk);
   EXPECT_EQ(network.RunRange({"b"}, {"m"}), kOk);
+  EXPECT_EQ(network.Out("m"), (Floats{2, 4, 6, 8}));
+  EXPECT_EQ(network.RunRange({"t"}, {"t"}), kOk);  // and nothing behind it
+  EXPECT_EQ(network.Out("t"), Floats(4, 9));
   EXPECT_EQ(network.Out("m"), (Floats{2, 4, 6, 8}));
 }
 
@@ -202,8 +210,8 @@ TEST(Runtime, ProductsAddAtTheirEndWithTheSameBits) {
           text << "input x 2 8 1 " << width << "\ninput skip 2 " << outputs << " 1 " << width << "\n"
                << "kernel VRK3.fp32.relu early x\n"  // its memory must last until the sum, though `late` would fit
                << "conv product early k=1 w=rand:1:1 b=rand:2:1 algo=gemmdirect out=" << outputs << " g=" << groups
-               << "\nkernel VRK3.fp32.tanh late skip\nkernel VRK3.fp32.add sum late,product\n"
-               << ending;
+               << "\nkernel VRK3.fp32.tanh late skip\nkernel VRK3.fp32.add sum "
+               << (groups == 1 ? "late,product\n" : "product,late\n") << ending;
           Network network(text.str(), {{"slopes", numbers(outputs)}});
           TensorInfo output;
           network.Output(0, &output);
@@ -305,6 +313,8 @@ TEST(Runtime, Directives) {
       {"input a 1 1 2 3\nconv b a k=1,3 p=0,1 out=1 w=const:1 b=const:-2.5 act=relu", {0, 0.5, 0, 0, 0.5, 0}},
       {"input a 1 1 2 5\nconv b a k=2,3 d=1,2 out=1 w=const:1 b=const:0", {6}},
       {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect out=1 w=const:1 b=const:0", {9, 9, 9, 9}},
+      {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect algo=gemm out=1 w=const:1 b=const:0",
+       {4, 4, 4, 4}},  // knows zeros
       {"input a 1 2 1 1\nconv b a k=1 g=2 out=2 w=weights b=const:6 act=relu6", {6, 3}},
       {"input a 1 1 2 2\ndeconv b a k=3 s=1 out=1 w=const:1 b=const:0",
        {1, 2, 2, 1, 2, 4, 4, 2, 2, 4, 4, 2, 1, 2, 2, 1}},
@@ -332,7 +342,8 @@ TEST(Runtime, ConvolutionsGetAKernelThatSuitsThem) {
   const std::pair<const char*, const char*> kCases[] = {
       // and another one for comparison
       {"k=1", "gemm"},
-      {"k=1 p=1", "tilegemm"},
+      {"k=1 p=1,0", "tilegemm"},
+      {"k=1 p=0,1", "tilegemm"},
       {"k=1 s=2", "tilegemm"},
       {"k=1 g=2", "directconv"},
       {"k=3", "gemm"},  // an output of 24 x 24
@@ -351,7 +362,7 @@ TEST(Runtime, ConvolutionsGetAKernelThatSuitsThem) {
   for (const auto& [options, other] : kCases) {
     const auto run = [&, options = options](const std::string& algorithm) {
       Network network("input x 1 4 26 26\nconv y x out=4 w=rand:1:1 b=rand:2:1 " + std::string(options) + algorithm +
-                      "\noutput y\n");
+                      "\nkernel VRK3.fp32.relu z y\noutput y z\n");
       Floats x(4 * 26 * 26);
       for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * 37 % 101) / 50 - 1;
       EXPECT_EQ(network.In("x", x) | network.Run(), kOk) << options;
