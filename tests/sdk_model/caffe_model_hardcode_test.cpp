@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/allocations.h"
 #include "network/compiled_nets/test_constants.h"
 #include "sdk_model/packages.h"
 
@@ -41,6 +42,13 @@ TEST(CaffeModelHardCode, RunsBatchesAndHandsOutNothingAfterAFailure) {
   EXPECT_NEAR(protector::ShadowBlob_<float>(outputs[1])[2], 0.53281, 1e-4);
   EXPECT_NEAR(protector::ShadowBlob_<float>(net->GetBlobByName("age_classifier", false))[1], 0.75536, 1e-4);
   EXPECT_EQ(net->GetBlobByName("nothing", false).shape, shape_t{});
+
+  std::vector<float> images(3 * image.size());
+  std::vector<ShadowBlob> three = {{images.data(), 3, 3, 64, 64}};
+  allocations.limit = 4 * images.size() - 1;
+  EXPECT_TRUE(net->Run(three, false).empty());
+  allocations.limit = SIZE_MAX;
+  EXPECT_EQ(net->Run(three, false).size(), 2);  // memory is asked for again
 
   std::vector<ShadowBlob> narrow = {{image.data(), 1, 3, 64, 50}};
   EXPECT_EQ(net->Run(narrow, false).size(), 2);

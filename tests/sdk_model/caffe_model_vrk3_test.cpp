@@ -94,6 +94,8 @@ TEST(CaffeModelVRK3, RefusesOtherInputs) {
   EXPECT_EQ(net->GetInputDimension(1), (ShadowBlob::shape_t{1, 1, 1, 2}));
   float value[4] = {1, 2, 3, 4};
   const ShadowBlob good(value, 1, 1, 1, 1);
+  std::vector<ShadowBlob> both = {good, {value, 1, 1, 2, 2}};
+  EXPECT_THAT(Values(net->Run(both, false).at(1)), ElementsAre(1, 2, 3, 4));
   const std::vector<ShadowBlob> cases[] = {
       {good},
       {good, good, good},
@@ -128,16 +130,18 @@ TEST(CaffeModelVRK3, OrdersOutputsAsThePackageSays) {
 
 TEST(CaffeModelVRK3, RunsSeveralStagesAtOnce) {
   const auto net = LoadNetwork(
-      "input x 1 1 1 1\nkernel VRK3.fp32.scales a x words: f:1 f:1\nkernel VRK3.fp32.scales b x words: f:1 f:2\n"
-      "kernel VRK3.fp32.scales c x words: f:1 f:3\noutput a b c\n");
+      "input x 1 1 1 1\n"
+      "kernel VRK3.fp32.scales a x words: f:1 f:1\nkernel VRK3.fp32.scales b a words: f:1 f:2\n"
+      "kernel VRK3.fp32.scales c x words: f:1 f:3\nkernel VRK3.fp32.scales d c words: f:1 f:4\n"
+      "kernel VRK3.fp32.scales e x words: f:1 f:5\noutput b d e\n");
   ASSERT_TRUE(net);
   float value = 1;
   std::vector<ShadowBlob> inputs = {{&value, 1, 1, 1, 1}};
-  const auto outputs = net->Run(inputs, {"a", "c"}, {"c", "a"}, false);
+  const auto outputs = net->Run(inputs, {"a", "c"}, {"b", "d"}, false);
   ASSERT_EQ(outputs.size(), 3u);
-  EXPECT_THAT(Values(outputs[0]), ElementsAre(2));
-  EXPECT_THAT(Values(outputs[1]), ElementsAre(0));
-  EXPECT_THAT(Values(outputs[2]), ElementsAre(4));
+  EXPECT_THAT(Values(outputs[0]), ElementsAre(4));
+  EXPECT_THAT(Values(outputs[1]), ElementsAre(8));
+  EXPECT_THAT(Values(outputs[2]), ElementsAre(0));
 }
 
 TEST(CaffeModelVRK3, RunsStagesOnBlobsSetByName) {

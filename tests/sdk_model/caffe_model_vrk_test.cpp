@@ -139,6 +139,8 @@ TEST(CaffeModelVRK, RunsARangeOnABlobThatWasSet) {
   net->SetBlobReadWrite("more");
   EXPECT_THAT(Values(RunOn(*net, {1, 2}, nullptr, "more").at(0)), ElementsAre(0, 0));
   EXPECT_THAT(Values(RunOn(*net, {0, 0}, "prob").at(0)), ElementsAre(22, 24));
+  RunOn(*net, {1, 2});
+  EXPECT_THAT(Values(net->GetBlobByName("more", false)), ElementsAre(12, 14));  // no later layer took its memory
 
   float values[] = {5, 6};
   ShadowBlob more(values, 1, 2, 1, 1);
@@ -224,6 +226,11 @@ TEST(CaffeModelVRK, AsksTheCallerForAlgorithmsAndHandsThemBack) {
     EXPECT_TRUE(PackageOf(network).Load(option));
     EXPECT_EQ(cache.stored, "M_Vostrel_detect\7\11\0\20"s + algorithm) << size;
   }
+  Cache cache = {0, ""};
+  option.context = &cache;
+  option.conv_algorithm_mode = 8;  // the one that takes the least memory
+  EXPECT_TRUE(PackageOf(network).Load(option));
+  EXPECT_EQ(cache.stored.back(), '\2');
 }
 
 TEST(CaffeModelVRK, LosesNothingWhereverMemoryRunsOut) {
@@ -271,10 +278,12 @@ TEST(WeightImage, GivesTheLayersTheirValues) {
   // second layer.
   const std::string image = "KVWI" + Words({1, 2}) + Words({3}) + Words({1, 1, 0, 4}) + Words<float>({4}) +
                             Words({0, 1, 2, 0x4500}) + Words({2, 1, 1, 2, 4}) + Words<float>({6}) +
-                            Words({1, 1, 3, 0, 12}) + Words<float>({1, 2, 3});
+                            Words({1, 2, 1, 3, 0, 12}) + Words<float>({1, 2, 3});
   const auto net = LayerPackage{network.SerializeAsString(), image}.Load();
   ASSERT_TRUE(net);
   EXPECT_THAT(Values(RunOn(*net, {-1, -1, -1}).at(0)), ElementsAre(-4, -10, -18));
+  protector::ReadWeightImage(ToBytes(image), &network);
+  EXPECT_THAT(network.layer(1).blobs(0).shape().dim(), ElementsAre(1, 3));
 }
 
 TEST(WeightImage, AnEncodedBlobMayBeEmpty) {

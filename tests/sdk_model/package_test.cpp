@@ -37,10 +37,12 @@ std::unique_ptr<protector::ModelLoader> OpenTarOfTheSystem(const std::string& fo
   return std::unique_ptr<protector::ModelLoader>(loader);
 }
 
-// A zip with its content as it is.
+// A zip with its content as it is, and behind the entry's name a field that nobody needs.
 Bytes WithoutCompression(const Bytes& zip, const Bytes& content) {
   const size_t local = 30 + 11, central = 46 + 11, end = 22;  // the entry is called "package.tar"
   Bytes stored(zip.begin(), zip.begin() + local);
+  stored[28] = 4;
+  stored.resize(local + 4);
   stored.insert(stored.end(), content.begin(), content.end());
   const auto directory = static_cast<uint32_t>(stored.size()), size = static_cast<uint32_t>(content.size());
   stored.insert(stored.end(), zip.end() - central - end, zip.end());
@@ -56,10 +58,10 @@ Bytes WithoutCompression(const Bytes& zip, const Bytes& content) {
 
 TEST(Package, EveryWrappingHoldsTheSame) {
   const Bytes tar = protector::WriteTar({{"meta.conf", kMeta}, {"p.json", ToBytes("{}")}});
-  const Bytes zip = protector::WriteZip(tar);
+  const Bytes zip = protector::WriteZip(tar), stored = WithoutCompression(zip, tar);
   const std::unique_ptr<protector::ModelLoader> loaders[] = {Open(tar),
                                                              Open(zip),
-                                                             Open(WithoutCompression(zip, tar)),
+                                                             Open(stored),
                                                              Open(protector::WriteEnvelope(tar, {1, 2, 3})),
                                                              Open(protector::WriteEnvelope(zip, {})),
                                                              OpenTarOfTheSystem()};
@@ -78,6 +80,9 @@ TEST(Package, EveryWrappingHoldsTheSame) {
     EXPECT_TRUE(ReadParameterEntry(*loader, "param", read, &text));
     EXPECT_EQ(text, "{}");
   }
+  Bytes damaged = stored;
+  damaged[damaged.size() / 2] ^= 1;
+  EXPECT_FALSE(Open(damaged));
 }
 
 TEST(Package, JoinsTheTwoPartsOfALongName) {
@@ -105,6 +110,9 @@ TEST(Package, SealsWithTheStandardCipher) {
   expected.resize(40);
   for (uint8_t byte : {0x1D, 0xDE, 0x93}) expected.push_back(byte);
   EXPECT_EQ(protector::WriteEnvelope(ToBytes("abc"), {}), expected);
+  const Bytes zeros =
+      protector::WriteEnvelope(Bytes(67), {});  // the key stream itself, with 3 bytes of its second block
+  EXPECT_EQ(Bytes(zeros.end() - 3, zeros.end()), (Bytes{0x58, 0xAE, 0x0C}));
 }
 
 TEST(Package, TheFirstOfTwoEqualNamesCounts) {

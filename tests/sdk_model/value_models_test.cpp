@@ -57,6 +57,9 @@ TEST(ValueModels, NormMapsScores) {
     norm->Run(value);
     EXPECT_NEAR(value, expected, 1e-6) << score;
   }
+  float nothing = NAN;
+  norm->Run(nothing);
+  EXPECT_TRUE(std::isnan(nothing));
   float unchanged = 7;
   LoadModel<protector::NormModel>(kv_model::NORM, "")->Run(unchanged);
   EXPECT_EQ(unchanged, 7);
