@@ -132,7 +132,10 @@ TEST(CaffeModelVRK, RemembersTheShapeOfAnInputThatIsFlattenedInPlace) {
 }
 
 TEST(CaffeModelVRK, RunsARangeOnABlobThatWasSet) {
-  LayerPackage package = PackageOf(Chain());
+  caffe::NetParameter network = Chain();
+  AddLayer(network, "Power", "later", {"prob"});  // it could take the memory of `more`
+  AddLayer(network, "ReLU", "last", {"later"});
+  LayerPackage package = PackageOf(network);
   package.outputs = package.keep = {"prob"};
   const auto net = package.Load();
   ASSERT_TRUE(net);
@@ -140,7 +143,7 @@ TEST(CaffeModelVRK, RunsARangeOnABlobThatWasSet) {
   EXPECT_THAT(Values(RunOn(*net, {1, 2}, nullptr, "more").at(0)), ElementsAre(0, 0));
   EXPECT_THAT(Values(RunOn(*net, {0, 0}, "prob").at(0)), ElementsAre(22, 24));
   RunOn(*net, {1, 2});
-  EXPECT_THAT(Values(net->GetBlobByName("more", false)), ElementsAre(12, 14));  // no later layer took its memory
+  EXPECT_THAT(Values(net->GetBlobByName("more", false)), ElementsAre(12, 14));
 
   float values[] = {5, 6};
   ShadowBlob more(values, 1, 2, 1, 1);

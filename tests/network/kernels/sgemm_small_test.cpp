@@ -5,6 +5,7 @@
 
 #include "network/kernels/asm/armv8_kernels.h"
 #include "network/kernels/kernel_call.h"
+#include "network/kernels/small_gemm.h"
 
 namespace {
 
@@ -41,13 +42,19 @@ const Kernel kKernels[] = {
 #undef IN_ORDER
 #undef KERNEL
 
-// One fused chain per element. Every block of B and C has room for 10 columns.
+// Where an element of C lies. Every block has room for 10 columns.
+int Place(int row, int column, int m, int blocks, int width = 10) {
+  const int top = row / 8 * 8, height = m - top < 8 ? 4 : 8;
+  return (top * blocks + column / width * height) * 10 + row % 8 / 4 * 40 + column % width * 4 + row % 4;
+}
+
+// One fused chain per element. Every block of B has room for 10 columns, too.
 void Reference(const Kernel& kernel, const float* a, const float* b, float* c, int m, int n, int k) {
   const int width = kernel.full ? 10 : kernel.tail, blocks = (n + width - 1) / width;
   for (int row = 0; row < m; ++row)
     for (int column = 0; column < n; ++column) {
       const int block = column / width, top = row / 8 * 8, height = m - top < 8 ? 4 : 8;
-      float& out = c[(top * blocks + block * height) * 10 + row % 8 / 4 * 40 + column % width * 4 + row % 4];
+      float& out = c[Place(row, column, m, blocks, width)];
       float sum = out;
       for (int step = 0; step < k; ++step) {
         const float left = a[top * k + step * height + row - top];
@@ -73,6 +80,23 @@ TEST(SgemmSmall, EqualsThePlainProduct) {
         Reference(kernel, a.data(), b.data(), expected.data(), m, n, k);
         const bool kept = Call((void*)kernel.run, 0, a.data(), b.data(), c.data(), m, n, k);
         EXPECT_TRUE(kept && c.SameBits(expected) && c.FrontIntact()) << kernel.name << " " << m << " " << n << " " << k;
+      }
+}
+
+TEST(SgemmSmall, ThereIsOneForEveryNumberOfColumns) {
+  for (const int m : {8, 12})
+    for (int n = 1; n <= 20; ++n)
+      for (const bool first : {false, true}) {
+        const int blocks = (n + 9) / 10, k = 8;
+        GuardedFloats a(m * k), b(10 * blocks * k), c(m * 10 * blocks), expected(c.size());
+        a.Fill(1u), b.Fill(2u), c.Fill(3u), expected.Fill(3u);
+        Reference({"", nullptr, !first, 10, 0, m % 8}, a.data(), b.data(), expected.data(), m, 10 * blocks, k);
+        const kernels::SmallGemm gemm = kernels::PickSmallGemm(m, n, first);
+        gemm.run(a.data(), b.data(), c.data(), m, gemm.columns, k);
+        for (int i = 0; i < m * n; ++i) {
+          const int place = Place(i / n, i % n, m, blocks);
+          ASSERT_EQ(c[place], expected[place]) << m << " x " << n << ", first " << first << ": " << i;
+        }
       }
 }
 

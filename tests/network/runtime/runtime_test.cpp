@@ -51,6 +51,14 @@ TEST(Runtime, RefusedShapesChangeNothing) {
   EXPECT_EQ(convolution.Run(), kOk);
   EXPECT_EQ(convolution.Out("b"), before);
 
+  for (const char* layer :
+       {"conv b a k=1 out=1 w=const:1 b=const:0", "deconv b a k=1 out=1 w=const:1 b=const:0",
+        "kernel VRK3.fp32.prelu_std b a words: c:two", "kernel VRK3.fp32.groupnorm b a words: c:two c:two f:1 0 0 1",
+        "kernel VRK3.fp32.instance_norm b a words: c:two c:two 0 f:1 1"}) {
+    Network network(std::string("input a 1 2 3 4\n") + layer + "\noutput b\n", {{"two", {1, 2}}});
+    const Shape one_channel{1, 1, 3, 4};
+    EXPECT_EQ(network.SetInputShapes(&one_channel, 1), kBadShape) << layer;
+  }
   Network full("input a 1 2 3 4\nfc b a out=1 w=const:1 b=const:0\noutput b\n");
   for (const Shape& shape : {Shape{1, 2, 4, 3}, Shape{1, 2, 3, 5}})  // a weight for every pixel
     EXPECT_EQ(full.SetInputShapes(&shape, 1), kBadShape);
@@ -62,7 +70,7 @@ TEST(Runtime, RefusedShapesChangeNothing) {
   EXPECT_EQ(sum.In("a", {1, 2, 3, 4}) | sum.In("b", {1, 1, 1, -9}), kOk);
   EXPECT_EQ(sum.Run() | sum.Run(), kOk);  // the first leaves the inputs alone
   EXPECT_EQ(sum.Out("d"), (Floats{2, 3, 4, 0}));
-  EXPECT_EQ(log.lines.size(), 5u);
+  EXPECT_EQ(log.lines.size(), 10u);
 }
 
 TEST(Runtime, EveryInputHasItsShape) {
@@ -253,6 +261,11 @@ TEST(Runtime, ConcatenatesWithAndWithoutACopy) {
     EXPECT_EQ(network.Run(), kOk);
     EXPECT_EQ(network.Out("out"), expected);
   }
+  // Parts that somebody wants to read have a place of their own.
+  EXPECT_EQ(network.SetInputShapes(&cases[0].shape, 1), kOk);
+  EXPECT_EQ(network.MarkReadWrite("tenfold") | network.In("x", cases[0].x) | network.Run(), kOk);
+  EXPECT_EQ(network.Out("out"), cases[0].expected);
+  EXPECT_EQ(network.Out("tenfold"), (Floats{20, 30, 40, 50}));
 }
 
 TEST(Runtime, CodesOfEightBits) {
@@ -314,7 +327,7 @@ TEST(Runtime, Directives) {
       {"input a 1 1 2 5\nconv b a k=2,3 d=1,2 out=1 w=const:1 b=const:0", {6}},
       {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect out=1 w=const:1 b=const:0", {9, 9, 9, 9}},
       {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect algo=gemm out=1 w=const:1 b=const:0",
-       {4, 4, 4, 4}},  // knows zeros
+       {4, 4, 4, 4}},  // that kernel knows no mirror
       {"input a 1 2 1 1\nconv b a k=1 g=2 out=2 w=weights b=const:6 act=relu6", {6, 3}},
       {"input a 1 1 2 2\ndeconv b a k=3 s=1 out=1 w=const:1 b=const:0",
        {1, 2, 2, 1, 2, 4, 4, 2, 2, 4, 4, 2, 1, 2, 2, 1}},
@@ -339,8 +352,9 @@ TEST(Runtime, Directives) {
 }
 
 TEST(Runtime, ConvolutionsGetAKernelThatSuitsThem) {
-  const std::pair<const char*, const char*> kCases[] = {
-      // and another one for comparison
+  const struct {
+    const char *options, *other;  // another kernel that can do the same
+  } kCases[] = {
       {"k=1", "gemm"},
       {"k=1 p=1,0", "tilegemm"},
       {"k=1 p=0,1", "tilegemm"},
