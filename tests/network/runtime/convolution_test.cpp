@@ -55,7 +55,7 @@ struct Case {
   int group = 1;
   Size dilation = 1;
   int n = 1;
-  int zeros = 0;  // rows and columns of zeros that the filter begins with
+  Size zeros = 0;  // rows and columns of zeros that the filter begins with
 };
 const Case kCases[] = {
     {"1 x 1", 5, 7, 9, 13, 1},
@@ -65,6 +65,7 @@ const Case kCases[] = {
     {"3 x 3", 6, 11, 13, 13, 3, 1, {2, 1}, 1, 1, 2},
     {"3 x 3 on colours, stride 2", 3, 17, 23, 16, 3, 2, {0, 1}, 1, 1, 2},
     {"3 x 3 on colours, strides 1 and 2", 3, 9, 12, 16, 3, {1, 2}, {1, 0}, 1, {2, 1}},
+    {"3 x 3 on colours, strides 2 and 1", 3, 9, 12, 16, 3, {2, 1}, 1},
     {"3 x 3 on colours, in 4 x 4", 3, 18, 24, 16, 4, 2, 1, 1, 1, 2, 1},
     {"1 x 1 on colours, stride 2", 3, 5, 8, 8, 1, 2},
     {"8 x 7 on gray, strides 4 and 3", 1, 27, 31, 2, {8, 7}, {4, 3}},
@@ -87,6 +88,8 @@ const Case kCases[] = {
     {"depthwise 4 x 4, stride 2", 4, 12, 24, 4, 4, 2, 1, 4},
     {"depthwise 4 x 3, strides 1 and 2", 6, 8, 12, 6, {4, 3}, {1, 2}, {1, 0}, 6},
     {"depthwise 3 x 3 in 4 x 4", 6, 12, 11, 6, 4, 2, 1, 6, 1, 2, 1},
+    {"depthwise 3 x 3 in 4 x 4, strides 2 and 1", 4, 8, 9, 4, 4, {2, 1}, 1, 4, 1, 1, 1},
+    {"depthwise 4 x 3 in 4 x 4", 4, 8, 9, 4, 4, 2, 1, 4, 1, 1, {0, 1}},
     {"depthwise 3 x 3 in 4 x 4, no border", 4, 12, 12, 4, 4, 2, 0, 4, 1, 1, 1},
     {"depthwise 3 x 3 in 5 x 5", 4, 12, 11, 4, 5, 2, 2, 4, 1, 1, 2},
     {"depthwise 5 x 5", 6, 9, 15, 6, 5, 1, {2, 1}, 6, 1, 2},
@@ -113,18 +116,18 @@ struct Numbers {
   GuardedFloats in, plain, raw, bias;
   std::vector<float> sums;
 
-  Numbers(const ConvShape& s, int zeros)
+  Numbers(const ConvShape& s, Size zeros)
       : in(s.n * base::RoundUp(s.c, 4) * s.Pixels()),
         plain(s.n * s.c * s.Pixels()),
         raw(s.outputs * s.GroupInputs() * s.Taps()),
         bias(s.outputs + 4) {
     const int image = base::RoundUp(s.c, 4) * s.Pixels();
-    plain.Fill(1u), raw.Fill(2u), bias.Fill([](size_t i) { return i % 5 * 4.0f - 8; }),
-        in.Fill([](size_t) { return 0.0f; });
+    plain.Fill(1u), raw.Fill(2u), in.Fill([](size_t) { return 0.0f; });
+    bias.Fill([](size_t i) { return i % 5 * 4.0f - 8; });  // for sums below 0 and above 6
     for (int i = 0; i < int(plain.size()); ++i)
       in[i / s.Pixels() / s.c * image + Blocked(s.Pixels(), i / s.Pixels() % s.c, i % s.Pixels())] = plain[i];
     for (int i = 0; i < int(raw.size()); ++i)
-      if (int tap = i % s.Taps(); tap / s.kernel_w < zeros || tap % s.kernel_w < zeros) raw[i] = 0;
+      if (int tap = i % s.Taps(); tap / s.kernel_w < zeros.h || tap % s.kernel_w < zeros.w) raw[i] = 0;
     std::fill_n(&bias[s.outputs], 4, 0.0f);
     for (int n = 0; n < s.n; ++n)
       for (int o = 0; o < s.outputs; ++o)
@@ -155,7 +158,7 @@ void Check(const Member& member, const ConvShape& s, Numbers& numbers) {
   member.row.pack(s, numbers.raw.data(), packed.data());
   const ConvData data{member.plain_input ? numbers.plain.data() : numbers.in.data(), packed.data(), numbers.bias.data(),
                       scratch.data(), out.data()};
-  const bool special = (s.kernel_h == 3 || s.kernel_h == 5) && s.stride_h < 3;
+  const bool special = (s.kernel_h == 3 || s.kernel_h == 5) && s.stride_h < 3 && s.stride_w == s.stride_h;
   if (&member.row == &kConvDirect && s.border == kMirroredBorder && !special) {
     EXPECT_EQ(member.row.run[s.border][s.activation](s, data), kRejectedValue);
     EXPECT_TRUE(std::isnan(out[0]));

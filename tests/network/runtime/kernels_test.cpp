@@ -590,7 +590,16 @@ const KernelCase kStatistics[] = {
     {"reduction", {kOdd}, "4 1 0 0", Reduce("0111", [](const auto& v) { return Moments(v).mean; })},
     {"reduction", {{2, 3, 1, 2}}, "5 1 0 0", Fold("0111", 1, [](float a, float x) { return a * x; })},
     {"reduction", {kOdd}, "6 -1 0 0", Fold("0001", -99, [](float a, float x) { return std::max(a, x); })},
-    {"reduction", {{2, 3, 1, 1}}, "7 1 0 0", Fold("0111", 99, [](float a, float x) { return std::min(a, x); })},
+    {"reduction",
+     {{2, 3, 1, 1}},
+     "6 1 0 0",
+     Fold("0111", -99, [](float a, float x) { return std::max(a, x); }),
+     {-1, -2, -3, -6, -5, -4}},
+    {"reduction",
+     {{2, 3, 1, 1}},
+     "7 1 0 0",
+     Fold("0111", 99, [](float a, float x) { return std::min(a, x); }),
+     {1, 2, 3, 6, 5, 4}},
     {"softmax", {kOdd}, "0", Relate("0111", Softmax)},
     {"softmax", {{2, 5, 1, 1}}, "1", Relate("0100", Softmax)},
     {"softmax", {kOdd}, "2", Relate("0010", Softmax)},
@@ -609,6 +618,11 @@ const KernelCase kStatistics[] = {
      "1 3",
      [](In in) { return Make(in[0].dims, [](int, int c, int, int) { return c == 0 || c > 4 ? 1 / 3.f : 0; }); },
      {3, 3, 3 - 1e-6, 3, 3, 3 + 1e-6, 3 + 1e-6}},
+    {"topksoftmax",  // the later one of two equal values
+     {{1, 3, 1, 1}},
+     "1 1",
+     [](In in) { return Make(in[0].dims, [](int, int c, int, int) { return c == 1; }); },
+     {2, 2, 1}},
     {"variance", {kOdd}, "0 0 1 0 0", Reduce("0100", [](const auto& v) { return Moments(v).squares / 4; })},
     {"variance", {kOdd}, "0 0 0 0 1", Reduce("0001", [](const auto& v) { return Moments(v).squares / 6; })},
 };
@@ -753,7 +767,8 @@ const KernelCase kPlaces[] = {
 const KernelCase kRegions[] = {
     {"prob_nms", {{2, 2, 6, 7}}, "1 2", Peaks(1, 2)},
     {"prob_nms", {{2, 2, 6, 7}}, "3 1", Peaks(3, 1)},
-    {"prob_nms",  // as many passes as there can be
+    {"prob_nms", {{1, 1, 1, 9}}, "5 1", Peaks(5, 1), {9, 8, 7, 6, 5, 4, 3, 2, 1}},  // each pass finds one more
+    {"prob_nms",                                                                    // as many passes as there can be
      {{1, 1, 1, 4}},
      "-1 1",
      [](In in) { return Make(in[0].dims, [](int, int, int, int x) { return x == 0 ? 2 : 0; }); },

@@ -44,7 +44,9 @@ TEST(Runtime, SmallNetwork) {
 TEST(Runtime, RefusedShapesChangeNothing) {
   using Shape = std::array<int, 4>;
   LogLines log;
-  Network convolution("input a 1 2 8 8\nconv b a k=5 s=2 p=1 out=2 w=const:1 b=const:0\noutput b\n");
+  Network convolution(
+      "input a 1 2 8 8\nconv m a k=3 p=1 out=2 w=const:1 b=const:0\nconv b m k=5 s=2 p=1 out=2 w=const:1 b=const:0\n"
+      "output b\n");
   const Floats ones(128, 1), before = (convolution.In("a", ones), convolution.Run(), convolution.Out("b"));
   for (const Shape& shape : {Shape{1, 2, 2, 2}, Shape{1, 3, 8, 8}})  // below the window; the weights fix the channels
     EXPECT_EQ(convolution.SetInputShapes(&shape, 1), kBadShape);
@@ -119,16 +121,18 @@ TEST(Runtime, LoadsFiles) {
   EXPECT_EQ(log.lines.size(), 5u);
 }
 
-// The first layer reads its slopes in every run, the second one copies its bias and packs its weights.
+// The first layer reads its slopes in every run and the last one its bias. The one between them copies its bias, and
+// both pack their weights.
 TEST(Runtime, ConstantsLastAsLongAsALayerNeedsThem) {
   const std::vector<uint8_t> bytes = Compile(
       "input a 1 2 1 1\nkernel VRK3.fp32.prelu_std b a words: c:shared\n"
-      "conv c b k=1 out=2 w=const:1 b=shared algo=gemmdirect\noutput c\n",
-      {{"shared", {2, 3}}});
+      "conv c b k=1 out=2 w=const:1 b=shared algo=gemmdirect\n"
+      "conv d c k=1 out=2 w=const:2 b=own algo=tilegemm\noutput d\n",
+      {{"shared", {2, 3}}, {"own", {4, 5}}});
   RuntimeImp network;
   ASSERT_EQ(network.Load(bytes.data(), bytes.size()), kOk);
-  EXPECT_TRUE(network.GetConstantFloat(0).data);
-  EXPECT_FALSE(network.GetConstantFloat(1).data);
+  for (const auto& [constant, lasts] : {std::pair{0, true}, {1, false}, {2, false}, {3, true}})
+    EXPECT_EQ(network.GetConstantFloat(constant).data != nullptr, lasts) << constant;
 }
 
 TEST(Runtime, MemoryIsUsedAgain) {
@@ -198,6 +202,16 @@ TEST(Runtime, SumsAndActivationsInOnePass) {
       EXPECT_TRUE(!wanted || network.Out("sum") == sums);
     }
   }
+  // Behind the first sum stands the activation of something else, and the second one has two readers.
+  Network others(
+      "input a 1 1 1 2\ninput b 1 1 1 2\nkernel VRK3.fp32.add first a,b\nkernel VRK3.fp32.relu w a\n"
+      "kernel VRK3.fp32.relu x first\nkernel VRK3.fp32.add second a,b\nkernel VRK3.fp32.relu y second\n"
+      "kernel VRK3.fp32.scales z second words: f:2 f:0\noutput w x y z\n");
+  EXPECT_EQ(others.In("a", {1, -2}) | others.In("b", {-5, 5}) | others.Run(), kOk);
+  EXPECT_EQ(others.Out("w"), (Floats{1, 0}));
+  EXPECT_EQ(others.Out("x"), (Floats{0, 3}));
+  EXPECT_EQ(others.Out("y"), (Floats{0, 3}));
+  EXPECT_EQ(others.Out("z"), (Floats{-8, 6}));
 }
 
 // A pointwise product does the addition behind it, and the activation too. Keeping its output makes three passes of it.
@@ -242,18 +256,18 @@ TEST(Runtime, ConcatenatesWithAndWithoutACopy) {
       "kernel VRK3.fp32.scales twice x words: f:2 f:0\n"
       "kernel VRK3.fp32.scales between x words: f:1 f:1\n"  // would fit where `twice` already lies
       "kernel VRK3.fp32.scales tenfold between words: f:10 f:0\n"
-      "kernel VRK3.fp32.concat inner tenfold,twice words: 1\n"
+      "kernel VRK3.fp32.concat inner twice,tenfold words: 1\n"
       "kernel VRK3.fp32.scales minus x words: f:-1 f:0\n"
-      "kernel VRK3.fp32.concat outer minus,inner words: 1\n"
+      "kernel VRK3.fp32.concat outer inner,minus words: 1\n"
       "kernel VRK3.fp32.scales out outer words: f:1 f:0\noutput out\n");
   const struct {
     std::array<int, 4> shape;
     Floats x, expected;
   } cases[] = {
-      {{1, 4, 1, 1}, {1, 2, 3, 4}, {-1, -2, -3, -4, 20, 30, 40, 50, 2, 4, 6, 8}},
-      {{1, 3, 1, 1}, {1, 2, 3}, {-1, -2, -3, 20, 30, 40, 2, 4, 6}},
-      {{2, 4, 1, 1}, {1, 2, 3, 4, 5, 6, 7, 8}, {-1, -2, -3, -4, 20, 30, 40, 50, 2,  4,  6,  8,
-                                                -5, -6, -7, -8, 60, 70, 80, 90, 10, 12, 14, 16}},
+      {{1, 4, 1, 1}, {1, 2, 3, 4}, {2, 4, 6, 8, 20, 30, 40, 50, -1, -2, -3, -4}},
+      {{1, 3, 1, 1}, {1, 2, 3}, {2, 4, 6, 20, 30, 40, -1, -2, -3}},
+      {{2, 4, 1, 1}, {1, 2, 3, 4, 5, 6, 7, 8}, {2,  4,  6,  8,  20, 30, 40, 50, -1, -2, -3, -4,
+                                                10, 12, 14, 16, 60, 70, 80, 90, -5, -6, -7, -8}},
   };
   for (const auto& [shape, x, expected] : cases) {
     EXPECT_EQ(network.SetInputShapes(&shape, 1), kOk);
@@ -300,9 +314,11 @@ TEST(Runtime, Options) {
     EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), kOk);
     EXPECT_EQ(value, form);
   }
-  EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionCpuModel, "ARM Cortex-a55"), kOk);
-  EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), kOk);
-  EXPECT_EQ(value, 1);
+  for (const auto& [model, form] : {std::pair{"ARM CORTEX-A53", 2}, {"ARM Cortex-a55", 1}}) {
+    EXPECT_EQ(VRK3Runtime::SetOptionText(kOptionCpuModel, model), kOk);
+    EXPECT_EQ(VRK3Runtime::GetOption(kOptionCoreType, &value), kOk);
+    EXPECT_EQ(value, form);
+  }
   EXPECT_EQ(VRK3Runtime::SetOption(kOptionThreads, 1), kOk);
   EXPECT_EQ(VRK3Runtime::GetOption(kOptionThreads, &value), kOk);
   EXPECT_EQ(value, 1);
