@@ -869,7 +869,7 @@ std::vector<float> PackedFor13Outputs() {
 }
 const WeightMap kWeights = {{"five", {1, 2, 3, 4, 5}},
                             {"six", {1, 2, 3, 4, 5, 6}},
-                            {"other5", {9, 7, 5, 3, 1}},
+                            {"other5", {9, 7, 5, 3, 1}},  // 9 - 2 i
                             {"other6", {9, 7, 5, 3, 1, -1}},
                             {"other7", {9, 7, 5, 3, 1, -1, -3}},
                             {"many", kNumbers},

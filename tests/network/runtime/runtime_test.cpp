@@ -53,7 +53,7 @@ TEST(Runtime, RefusedShapesChangeNothing) {
   EXPECT_EQ(convolution.Run(), kOk);
   EXPECT_EQ(convolution.Out("b"), before);
 
-  for (const char* layer :
+  for (const char* layer :  // with numbers for each channel
        {"conv b a k=1 out=1 w=const:1 b=const:0", "deconv b a k=1 out=1 w=const:1 b=const:0",
         "kernel VRK3.fp32.prelu_std b a words: c:two", "kernel VRK3.fp32.groupnorm b a words: c:two c:two f:1 0 0 1",
         "kernel VRK3.fp32.instance_norm b a words: c:two c:two 0 f:1 1"}) {
