@@ -3,121 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstring>
-#include <deque>
 #include <random>
 #include <vector>
 
 #include "base/check.h"
-#include "image/sdk_cv/engine.h"
-#include "image/sdk_cv/formats.h"
 #include "image/sdk_cv/operations.h"
+#include "test_images.h"
 
 using testing::ElementsAre;
 
 namespace sdk_cv {
 namespace {
-
-// Binds an operation to an engine.
-class Use {
- public:
-  Use(const ImageEngine* Context::*setting, const ImageEngine& engine) : setting_(setting) {
-    Context::Instance().*setting_ = &engine;
-  }
-  ~Use() { Context::Instance().*setting_ = nullptr; }
-
- private:
-  const ImageEngine* Context::*setting_;
-};
-
-template <class T>
-IMat Image(PixelFormat format, int rows, int cols, const std::vector<T>& values) {
-  IMat m(DEV_CPU, 1, rows, cols, format);
-  EXPECT_EQ(values.size() * sizeof(T), m.ByteSize());
-  std::memcpy(m.Data(), values.data(), m.ByteSize());
-  return m;
-}
-
-template <class T>
-std::vector<T> Values(const IMat& m) {
-  return {m.Data<T>(), m.Data<T>() + m.ByteSize() / sizeof(T)};
-}
-
-// Every function of every engine, over buffers of exactly the size of their images.
-class AllEngines : public testing::TestWithParam<const ImageEngine*> {
- protected:
-  static constexpr uint8_t kFill = 0x3F;  // four of them are the float 0.747
-
-  IMat Make(PixelFormat format, int rows, int cols, uint8_t fill = kFill) {
-    const IMat sized(DEV_CPU, 1, rows, cols, format);
-    buffers_.emplace_back(sized.ByteSize(), fill);
-    return IMat(DEV_CPU, 1, rows, cols, format, buffers_.back().data());
-  }
-
-  // 1 when images of the format can have odd sides.
-  static int Odd(PixelFormat format) { return InfoOf(format).layout != PixelLayout::kSubsampled; }
-  static int Odd(FormatPair formats) { return Odd(formats.first) & Odd(formats.second); }
-
-  template <class Key, class... Params, class Run>
-  void ForKeys(const Table<Key, Params...>& table, Run run) {
-    for (const auto& function : table) {
-      for (const Key& key : function.keys) {
-        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key, Odd(key)), 0) << function.failure) << function.failure;
-        buffers_.clear();
-      }
-    }
-  }
-
- private:
-  std::deque<std::vector<uint8_t>> buffers_;
-};
-
-TEST_P(AllEngines, StayInTheirImages) {
-  const ImageEngine& engine = *GetParam();
-  const Matrix3x3 shrink{{{1.7f, 0.1f, -1}, {0.2f, 1.4f, -1}, {0, 0, 1}}};
-  ForKeys(engine.cvt, [&](auto run, FormatPair key, int odd) {
-    IMat out = Make(key.second, 6 + odd, 22 + odd);
-    return run(Make(key.first, 6 + odd, 22 + odd), out);
-  });
-  ForKeys(engine.resize, [&](auto run, PixelFormat format, int odd) {
-    IMat small = Make(format, 4 + odd, 6 + odd), large = Make(format, 10 + odd, 34 + odd);
-    const InterpType other = format == PIX_FMT_GRAY16 ? INTERP_BILINEAR : INTERP_AREA;
-    return run(Make(format, 6 + odd, 22 + odd), small, INTERP_BILINEAR) |
-           run(Make(format, 6 + odd, 22 + odd), large, other);
-  });
-  ForKeys(engine.crop, [&](auto run, PixelFormat format, int odd) {
-    IMat out = Make(format, 4 + odd, 18 + odd, 0);
-    const int status = run(Make(format, 6 + odd, 22 + odd), out, 4, 2);
-    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
-    return status;
-  });
-  ForKeys(engine.rotate, [&](auto run, PixelFormat format, int odd) {
-    IMat out = Make(format, 22 + odd, 6 + odd, 0);
-    const int status = run(Make(format, 6 + odd, 22 + odd), out, 90);
-    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
-    return status | run(Make(format, 6 + odd, 22 + odd), out, 270);
-  });
-  ForKeys(engine.flip, [&](auto run, PixelFormat format, int odd) {
-    IMat image = Make(format, 6 + odd, 22 + odd);
-    return run(image, image, true) | run(image, image, false);
-  });
-  const auto warp = [&](BorderMode border) {
-    return [&, border](auto run, FormatPair key, int odd) {
-      IMat out = Make(key.second, 6 + odd, 22 + odd);
-      return run(Make(key.first, 6 + odd, 22 + odd), out, shrink, INTERP_BILINEAR, border, Scalar{});
-    };
-  };
-  ForKeys(engine.warp_affine, warp(BORDER_CONSTANT));
-  ForKeys(engine.warp_perspective, warp(BORDER_REPLICATE));
-  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format, int odd) {
-    IMat out = Make(format, 6 + odd, 22 + odd);
-    return run(Make(format, 6 + odd, 22 + odd), out, 5, 0.f, BORDER_DEFAULT);
-  });
-}
-
-INSTANTIATE_TEST_SUITE_P(Engines, AllEngines,
-                         testing::Values(&FastcvCpuEngine(), &InternalCpuEngine(), &VrkcvCpuEngine()),
-                         [](const auto& info) { return info.param->name; });
 
 TEST(PortableEngine, DecodesVideoLevels) {
   const Use portable(&Context::engine_cvt, VrkcvCpuEngine());

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/check.h"
-#include "image/sdk_cv/engine.h"
+#include "test_images.h"
 
 using testing::ElementsAre;
 using testing::FloatNear;
@@ -19,22 +19,9 @@ namespace sdk_cv {
 namespace {
 
 template <class T>
-std::vector<T> Values(const IMat& m) {
-  const IMat dense = m.To(DEV_CPU);
-  return {dense.Data<T>(), dense.Data<T>() + dense.ByteSize() / sizeof(T)};
-}
-
-template <class T>
 IMat Tensor(const DimArray& dims, const std::vector<T>& values, ElementType type) {
   IMat m(DEV_CPU, dims, type);
   std::copy(values.begin(), values.end(), m.Data<T>());
-  return m;
-}
-
-IMat Image(PixelFormat format, int rows, int cols, const std::vector<uint8_t>& bytes) {
-  IMat m(DEV_CPU, 1, rows, cols, format);
-  EXPECT_EQ(bytes.size(), m.ByteSize());
-  std::copy(bytes.begin(), bytes.end(), m.Data());
   return m;
 }
 
@@ -51,6 +38,134 @@ TEST(Operations, ReturnTheInputWhenThereIsNothingToDo) {
   same([&](int* status) { return Rotate(in, 0, DEV_DEFAULT, status); });
   same([&](int* status) { return ConvertType(in, ELEMENT_TYPE_UINT16, DEV_DEFAULT, status); });
   same([&](int* status) { return ConvertLayout(in, NHWC, NHWC, DEV_DEFAULT, status); });
+}
+
+TEST(Operations, MakeANewImageOrFillAGivenOne) {
+  const IMat gray = Image(PIX_FMT_GRAY8, 2, 3, {1, 2, 3, 4, 5, 6, 10, 20, 30, 40, 50, 60});
+  const IMat bgr = Image(PIX_FMT_BGR24, 1, 1, {1, 2, 3, 4, 5, 6}), row = Image(PIX_FMT_GRAY8, 1, 4, {0, 100, 0, 0});
+  const IMat planes = Tensor<uint8_t>({2, 2, 1, 2}, {1, 2, 3, 4, 5, 6, 7, 8}, ELEMENT_TYPE_UINT8);
+  const IMat columns = Tensor<float>({1, 2}, {2, 0}, ELEMENT_TYPE_FLOAT);
+  const IMat rows = Tensor<float>({1, 2}, {0, 1}, ELEMENT_TYPE_FLOAT);
+  const Use portable(&Context::engine_remap, VrkcvCpuEngine());  // no other engine serves it
+  const Matrix3x3 shift{{{1, 0, 2}, {0, 1, 1}, {0, 0, 1}}};
+  const Scalar border{9, 8, 7, 6};
+  constexpr float kSigma = 0.8493218f;  // weights the neighbours of a pixel with 1/4 each
+  const auto image = [](int number, int rows, int cols, PixelFormat format) {
+    return IMat(DEV_CPU, number, rows, cols, format);
+  };
+  constexpr auto kLinear = INTERP_BILINEAR;
+  constexpr auto kDevice = DEV_DEFAULT;
+
+  const struct {
+    const char* name;
+    std::function<IMat(int* status)> make;
+    std::function<void(IMat& out)> fill;
+    IMat out;
+    std::vector<float> values;
+  } cases[] = {
+      {"CvtColor",
+       [&](int* status) { return CvtColor(bgr, PIX_FMT_RGB24, kDevice, status); },
+       [&](IMat& out) { CvtColor(bgr, out); },
+       image(2, 1, 1, PIX_FMT_RGB24),
+       {3, 2, 1, 6, 5, 4}},
+      {"Resize",
+       [&](int* status) { return Resize(gray, 1, 2, kLinear, kDevice, status); },
+       [&](IMat& out) { Resize(gray, out, kLinear); },
+       image(2, 2, 1, PIX_FMT_GRAY8),
+       {2, 5, 20, 50}},
+      {"Crop",
+       [&](int* status) { return Crop(gray, 1, 1, 3, 2, kDevice, status); },
+       [&](IMat& out) { Crop(gray, 1, 1, out); },
+       image(2, 1, 2, PIX_FMT_GRAY8),
+       {5, 6, 50, 60}},
+      {"Rotate 90",
+       [&](int* status) { return Rotate(gray, 90, kDevice, status); },
+       [&](IMat& out) { Rotate(gray, 90, out); },
+       image(2, 3, 2, PIX_FMT_GRAY8),
+       {4, 1, 5, 2, 6, 3, 40, 10, 50, 20, 60, 30}},
+      {"Rotate 180",
+       [&](int* status) { return Rotate(gray, 180, kDevice, status); },
+       [&](IMat& out) { Rotate(gray, 180, out); },
+       image(2, 2, 3, PIX_FMT_GRAY8),
+       {6, 5, 4, 3, 2, 1, 60, 50, 40, 30, 20, 10}},
+      {"Flip",
+       [&](int* status) { return Flip(gray, true, kDevice, status); },
+       [&](IMat& out) { Flip(gray, true, out); },
+       image(2, 2, 3, PIX_FMT_GRAY8),
+       {3, 2, 1, 6, 5, 4, 30, 20, 10, 60, 50, 40}},
+      {"Flip top and bottom",
+       [&](int* status) { return Flip(gray, false, kDevice, status); },
+       [&](IMat& out) { Flip(gray, false, out); },
+       image(2, 2, 3, PIX_FMT_GRAY8),
+       {4, 5, 6, 1, 2, 3, 40, 50, 60, 10, 20, 30}},
+      {"WarpAffine",
+       [&](int* status) {
+         return WarpAffine(gray, shift, {2, 1}, PIX_FMT_GRAY8, kLinear, BORDER_CONSTANT, border, kDevice, status);
+       },
+       [&](IMat& out) { WarpAffine(gray, shift, out, kLinear, BORDER_CONSTANT, border); },
+       image(2, 1, 2, PIX_FMT_GRAY8),
+       {6, 0, 60, 0}},  // its border is black
+      {"WarpPerspective",
+       [&](int* status) {
+         return WarpPerspective(gray, shift, {2, 1}, PIX_FMT_GRAYF32, kLinear, BORDER_CONSTANT, border, kDevice,
+                                status);
+       },
+       [&](IMat& out) { WarpPerspective(gray, shift, out, kLinear, BORDER_CONSTANT, border); },
+       image(2, 1, 2, PIX_FMT_GRAYF32),
+       {6, 9, 60, 9}},
+      {"Remap",
+       [&](int* status) { return Remap(gray, columns, rows, kLinear, BORDER_CONSTANT, border, kDevice, status); },
+       [&](IMat& out) { Remap(gray, out, columns, rows, kLinear, BORDER_CONSTANT, border); },
+       image(2, 1, 2, PIX_FMT_GRAY8),
+       {3, 4, 30, 40}},
+      {"GaussianBlur",
+       [&](int* status) { return GaussianBlur(row, 3, kSigma, BORDER_DEFAULT, kDevice, status); },
+       [&](IMat& out) { GaussianBlur(row, out, 3, kSigma); },
+       image(1, 1, 4, PIX_FMT_GRAY8),
+       {50, 50, 25, 0}},
+      {"ConvertType",
+       [&](int* status) { return ConvertType(bgr, ELEMENT_TYPE_FLOAT, kDevice, status); },
+       [&](IMat& out) { ConvertType(bgr, out); },
+       image(2, 1, 1, PIX_FMT_BGRF),
+       {1, 2, 3, 4, 5, 6}},
+      {"ConvertLayout",
+       [&](int* status) { return ConvertLayout(planes, NCHW, NHWC, kDevice, status); },
+       [&](IMat& out) { ConvertLayout(planes, NCHW, NHWC, out); },
+       IMat(DEV_CPU, {2, 1, 2, 2}, ELEMENT_TYPE_UINT8),
+       {1, 3, 2, 4, 5, 7, 6, 8}},
+      {"Normalize",
+       [&](int* status) {
+         return Normalize(gray, {2, 7}, {4, 5}, kDevice, status);
+       },
+       [&](IMat& out) {
+         Normalize(gray, out, {2, 7}, {4, 5});
+       },
+       image(2, 2, 3, PIX_FMT_GRAYF32),
+       {-0.25f, 0, 0.25f, 0.5f, 0.75f, 1, 2, 4.5f, 7, 9.5f, 12, 14.5f}},
+      {"ZscoreNormalize",
+       [&](int* status) { return ZscoreNormalize(row, kDevice, status); },
+       [&](IMat& out) { ZscoreNormalize(row, out); },
+       image(1, 1, 4, PIX_FMT_GRAYF32),
+       {-0.5f, 1.5f, -0.5f, -0.5f}},
+  };
+  for (const auto& [name, make, fill, given, values] : cases) {
+    SCOPED_TRACE(name);
+    int status = 1;
+    const IMat made = make(&status);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(made.Dims(), given.Dims());
+    EXPECT_EQ(made.Format(), given.Format());
+    IMat out = given;
+    fill(out);
+    const auto near = Pointwise(FloatNear(1e-5f), values);
+    for (const IMat& result : {made, out}) {
+      if (result.ElemType() == ELEMENT_TYPE_FLOAT) {
+        EXPECT_THAT(Values<float>(result), near);
+      } else {
+        EXPECT_THAT(Values<uint8_t>(result), near);
+      }
+    }
+  }
 }
 
 TEST(Operations, RefuseWhatTheyCannotServe) {
@@ -102,22 +217,50 @@ TEST(ConvertType, KeepsValuesAndTheLowByte) {
   EXPECT_THAT(Values<uint8_t>(ConvertType(floats, ELEMENT_TYPE_UINT8)), ElementsAre(1, 254, 0, 44, 0, 0));
 }
 
+TEST(ConvertType, NamesTheFormatOfTheSameChannels) {
+  constexpr std::pair<PixelFormat, PixelFormat> kPairs[] = {{PIX_FMT_GRAY8, PIX_FMT_GRAYF32},
+                                                            {PIX_FMT_BGR24, PIX_FMT_BGRF},
+                                                            {PIX_FMT_RGB24, PIX_FMT_RGBF},
+                                                            {PIX_FMT_BGRP24, PIX_FMT_BGRPF},
+                                                            {PIX_FMT_RGBP24, PIX_FMT_RGBPF}};
+  for (const auto& [bytes, floats] : kPairs) {
+    EXPECT_EQ(ConvertType(IMat(DEV_CPU, 1, 2, 3, bytes), ELEMENT_TYPE_FLOAT).Format(), floats);
+    EXPECT_EQ(ConvertType(IMat(DEV_CPU, 1, 2, 3, floats), ELEMENT_TYPE_UINT8).Format(), bytes);
+  }
+}
+
+TEST(ConvertType, ChangesTheLayoutAsWell) {
+  const IMat planes = Tensor<uint8_t>({2, 2, 1, 2}, {1, 2, 3, 4, 5, 6, 7, 8}, ELEMENT_TYPE_UINT8);
+  int status = 1;
+  const IMat pixels = ConvertType(planes, NCHW, NHWC, ELEMENT_TYPE_FLOAT, DEV_CPU, DEV_DEFAULT, &status);
+  EXPECT_EQ(pixels.Dims(), (DimArray{2, 1, 2, 2}));
+  EXPECT_EQ(pixels.ElemType(), ELEMENT_TYPE_FLOAT);
+  EXPECT_THAT(Values<float>(pixels), ElementsAre(1, 3, 2, 4, 5, 7, 6, 8));
+  EXPECT_EQ(status, 0);
+}
+
 TEST(ConvertLayout, MovesChannelsAndBack) {
-  std::vector<uint16_t> values(2 * 3 * 2 * 2);
-  std::iota(values.begin(), values.end(), 0);
-  const IMat planes = Tensor({2, 3, 2, 2}, values, ELEMENT_TYPE_UINT16);
-  const IMat pixels = ConvertLayout(planes, NCHW, NHWC);
-  EXPECT_EQ(pixels.Dims(), (DimArray{2, 2, 2, 3}));
-  EXPECT_EQ(Values<uint16_t>(pixels)[1], 4);
-  EXPECT_EQ(Values<uint16_t>(pixels)[12 + 5], 12 + 9);
-  EXPECT_EQ(Values<uint16_t>(ConvertLayout(pixels, NHWC, NCHW)), values);
+  const auto check = []<class T>(ElementType type, T first) {
+    std::vector<T> values(2 * 3 * 2 * 2);
+    std::iota(values.begin(), values.end(), first);
+    const IMat planes = Tensor({2, 3, 2, 2}, values, type);
+    const IMat pixels = ConvertLayout(planes, NCHW, NHWC);
+    EXPECT_EQ(pixels.Dims(), (DimArray{2, 2, 2, 3}));
+    EXPECT_EQ(Values<T>(pixels)[1], values[4]);
+    EXPECT_EQ(Values<T>(pixels)[12 + 5], values[12 + 9]);
+    EXPECT_EQ(Values<T>(ConvertLayout(pixels, NHWC, NCHW)), values);
+  };
+  check(ELEMENT_TYPE_UINT8, uint8_t{0xF0});
+  check(ELEMENT_TYPE_UINT16, uint16_t{0xFFF0});
+  check(ELEMENT_TYPE_FLOAT, 0.1f);
+  check(ELEMENT_TYPE_DOUBLE, 0.1);
 }
 
 TEST(Normalize, TakesAMeanForEachPlane) {
-  const IMat planes = Image(PIX_FMT_BGRP24, 1, 2, {10, 20, 10, 20, 10, 20});
+  const IMat planes = Image(PIX_FMT_BGRP24, 1, 2, {10, 20, 10, 20, 10, 20, 30, 40, 50, 60, 70, 80});
   const IMat out = Normalize(planes, {10, 0, 20, 0}, {2, 10, 1, 1});
   EXPECT_EQ(out.Format(), PIX_FMT_BGRPF);
-  EXPECT_THAT(Values<float>(out), ElementsAre(0, 5, 1, 2, -10, 0));
+  EXPECT_THAT(Values<float>(out), ElementsAre(0, 5, 1, 2, -10, 0, 10, 15, 5, 6, 50, 60));
 
   const IMat padded(DEV_CPU, 1, 1, 2, PIX_FMT_BGRP24, planes.Data(), {8, 2, 2, 1});  // not contiguous: one mean for all
   EXPECT_THAT(Values<float>(Normalize(padded, {10, 0, 20, 0}, {2, 10, 1, 1})), ElementsAre(0, 5, 0, 5, 0, 5));
@@ -132,12 +275,25 @@ TEST(ZscoreNormalize, MeasuresEveryPlane) {
   EXPECT_THAT(Values<float>(ZscoreNormalize(constant)), testing::Each(0));
 }
 
-TEST(CropView, SharesThePixels) {
-  const IMat image(DEV_CPU, 1, 8, 10, PIX_FMT_RGB24);
-  const IMat view = CropView(image, 2, 1, 6, 5);
-  EXPECT_EQ(view.Rows(), 4);
-  EXPECT_EQ(view.Cols(), 4);
-  EXPECT_EQ(view.Data(), image.Data() + (1 * 10 + 2) * 3);
+TEST(CropView, SharesThePixelsWhereItCan) {
+  std::vector<uint8_t> bytes(2 * 24);
+  std::iota(bytes.begin(), bytes.end(), 0);
+  const struct {
+    PixelFormat format;
+    int rows, cols, left, top, right, bottom;
+    bool shared;
+    std::vector<uint8_t> values;  // of two images
+  } cases[] = {{PIX_FMT_RGB24, 2, 4, 1, 1, 3, 2, true, {15, 16, 17, 18, 19, 20, 39, 40, 41, 42, 43, 44}},
+               {PIX_FMT_BGRP24, 2, 4, 2, 1, 3, 2, true, {6, 14, 22, 30, 38, 46}},
+               {PIX_FMT_NV21, 4, 4, 2, 2, 4, 4, false, {10, 11, 14, 15, 22, 23, 34, 35, 38, 39, 46, 47}}};
+  for (const auto& [format, rows, cols, left, top, right, bottom, shared, values] : cases) {
+    const IMat image = Image(format, rows, cols, bytes);
+    const IMat view = CropView(image, left, top, right, bottom);
+    EXPECT_EQ(view.Rows(), bottom - top);
+    EXPECT_EQ(view.Cols(), right - left);
+    EXPECT_EQ(Values<uint8_t>(view), values) << "format " << format;
+    EXPECT_EQ(view.Data() == image.Data() + values[0], shared);
+  }
 }
 
 // A device whose engine works from the device side and returns early.

@@ -1,0 +1,473 @@
+// Every function of every engine.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <deque>
+#include <map>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "base/check.h"
+#include "image/sdk_cv/formats.h"
+#include "image/sdk_cv/operations.h"
+#include "test_images.h"
+
+namespace sdk_cv {
+namespace {
+
+// The values of one kind in an image: all of its blue, its luma, its U.
+struct Channel {
+  char name;
+  int image, index;  // its place in the image
+  int across, down;  // columns and rows of the image that share a value
+  int cols, rows;
+  uint8_t* data;
+  ptrdiff_t row_step, column_step;
+  int size;  // bytes of a value
+
+  double At(int x, int y) const {
+    return Visit(x, y, [](auto& value) { return static_cast<double>(value); });
+  }
+  void Set(int x, int y, double to) const {
+    Visit(x, y, [to](auto& value) { return value = static_cast<std::decay_t<decltype(value)>>(to); });
+  }
+
+ private:
+  template <class Use>
+  double Visit(int x, int y, Use use) const {
+    uint8_t* place = data + y * row_step + x * column_step;
+    if (size == 1) return use(*place);
+    return size == 2 ? use(*reinterpret_cast<uint16_t*>(place)) : use(*reinterpret_cast<float*>(place));
+  }
+};
+
+// The channels of all images, in their order in memory.
+std::vector<Channel> ChannelsOf(const IMat& m) {
+  static const std::map<PixelFormat, std::string> kNames = {
+      {PIX_FMT_GRAY8, "Y"},    {PIX_FMT_GRAY16, "Y"},   {PIX_FMT_GRAYF32, "Y"}, {PIX_FMT_BGR24, "BGR"},
+      {PIX_FMT_RGB24, "RGB"},  {PIX_FMT_ARGB, "ARGB"},  {PIX_FMT_RGBA, "RGBA"}, {PIX_FMT_ABGR, "ABGR"},
+      {PIX_FMT_BGRA, "BGRA"},  {PIX_FMT_RGB565, "*"},   {PIX_FMT_BGRF, "BGR"},  {PIX_FMT_RGBF, "RGB"},
+      {PIX_FMT_BGRP24, "BGR"}, {PIX_FMT_RGBP24, "RGB"}, {PIX_FMT_BGRPF, "BGR"}, {PIX_FMT_RGBPF, "RGB"},
+      {PIX_FMT_NV12, "UV"},    {PIX_FMT_NV21, "VU"},    {PIX_FMT_YUV420P, "UV"}};
+  const int rows = m.Rows(), cols = m.Cols(), size = ElementSize(m.ElemType());
+  const ptrdiff_t step = m.Steps()[1];
+  std::vector<Channel> channels;
+  for (int i = 0; i < m.Number(); ++i) {
+    uint8_t* data = m.Data(i);
+    int index = 0;
+    const auto whole = [&](char name, uint8_t* first, ptrdiff_t row_step, ptrdiff_t column_step) {
+      channels.push_back({name, i, index++, 1, 1, cols, rows, first, row_step, column_step, size});
+    };
+    const auto shared = [&](char name, int down, uint8_t* first, ptrdiff_t row_step, ptrdiff_t column_step) {
+      channels.push_back({name, i, index++, 2, down, cols / 2, rows / down, first, row_step, column_step, 1});
+    };
+    if (m.Format() == PIX_FMT_YUYV || m.Format() == PIX_FMT_UYVY) {
+      const int luma = m.Format() == PIX_FMT_UYVY, chroma = 1 - luma;
+      channels.push_back({'Y', i, index++, 1, 1, cols, rows, data + luma, step, 2, 1});
+      shared('U', 1, data + chroma, step, 4);
+      shared('V', 1, data + chroma + 2, step, 4);
+      continue;
+    }
+    const std::string& names = kNames.at(m.Format());
+    const int count = static_cast<int>(names.size());
+    if (InfoOf(m.Format()).layout == PixelLayout::kPlanar) {
+      for (int c = 0; c < count; ++c) whole(names[c], data + c * step, m.Steps()[2], size);
+    } else if (InfoOf(m.Format()).layout == PixelLayout::kSubsampled) {
+      const bool planes = m.Format() == PIX_FMT_YUV420P;  // with half a step for each of their rows
+      uint8_t* chroma = data + rows * step;
+      whole('Y', data, step, 1);
+      shared(names[0], 2, chroma, planes ? step / 2 : step, planes ? 1 : 2);
+      shared(names[1], 2, planes ? chroma + rows / 2 * (step / 2) : chroma + 1, planes ? step / 2 : step,
+             planes ? 1 : 2);
+    } else {
+      for (int c = 0; c < count; ++c) whole(names[c], data + c * size, step, count * size);
+    }
+  }
+  return channels;
+}
+
+// value(channel, x, y) for every value of a batch.
+template <class Value>
+void Fill(const IMat& m, Value value) {
+  for (const Channel& channel : ChannelsOf(m)) {
+    for (int y = 0; y < channel.rows; ++y) {
+      for (int x = 0; x < channel.cols; ++x) channel.Set(x, y, value(channel, x, y));
+    }
+  }
+}
+
+// Compares every value of `out` with expected(the same channel of `in`, x, y). Where that is NAN, anything will do.
+template <class Expected>
+void Compare(const IMat& in, const IMat& out, double tolerance, Expected expected) {
+  const std::vector<Channel> from = ChannelsOf(in), to = ChannelsOf(out);
+  ASSERT_EQ(from.size(), to.size());
+  for (size_t k = 0; k < to.size(); ++k) {
+    for (int y = 0; y < to[k].rows; ++y) {
+      for (int x = 0; x < to[k].cols; ++x) {
+        const double value = to[k].At(x, y), right = expected(from[k], x, y);
+        ASSERT_FALSE(std::abs(value - right) > tolerance) << value << " in place of " << right << ": " << to[k].name
+                                                          << " of image " << to[k].image << " at " << x << ", " << y;
+      }
+    }
+  }
+}
+
+double SameValue(const Channel& channel, int x, int y) { return channel.At(x, y); }
+
+// Two images, with `gap` bytes behind each row.
+IMat Batch(PixelFormat format, int rows, int cols, int gap) {
+  const IMat packed(DEV_CPU, 2, rows, cols, format);
+  DimArray steps = packed.Steps();
+  for (int dim = InfoOf(format).layout == PixelLayout::kPlanar ? 2 : 1; dim >= 0; --dim) {
+    steps[dim] = steps[dim + 1] * packed.Dim(dim + 1) + gap;
+  }
+  return IMat(DEV_CPU, 2, rows, cols, format, steps);
+}
+
+// Every place of every image has a colour of its own, and four pixels share their chroma. Luma stays near the middle,
+// where the levels of video and of photos are alike.
+double Level(char channel, int image, int x, int y, bool colourful, bool transparent) {
+  const int block = x / 2 + 7 * (y / 2) + 11 * image;
+  const double luma = 96 + (37 * x + 59 * y + 83 * image) % 64;
+  const double blue = colourful ? 29 * block % 81 - 40 : 0, red = colourful ? 53 * block % 79 - 39 : 0;  // beyond luma
+  switch (channel) {
+    case 'B':
+      return std::round(luma + blue);
+    case 'G':
+      return std::round(luma - (0.114 * blue + 0.299 * red) / 0.587);
+    case 'R':
+      return std::round(luma + red);
+    case 'A':
+      return transparent ? 5 * block % 256 : 255;
+    case 'U':
+      return std::round(128 + 0.564 * blue);
+    case 'V':
+      return std::round(128 + 0.713 * red);
+    default:
+      return luma;
+  }
+}
+
+// Every function of every engine, over buffers of exactly the size of their images.
+class AllEngines : public testing::TestWithParam<const ImageEngine*> {
+ protected:
+  static constexpr uint8_t kFill = 0x3F;  // four of them are the float 0.747
+
+  IMat Make(PixelFormat format, int rows, int cols, uint8_t fill = kFill) {
+    const IMat sized(DEV_CPU, 1, rows, cols, format);
+    buffers_.emplace_back(sized.ByteSize(), fill);
+    return IMat(DEV_CPU, 1, rows, cols, format, buffers_.back().data());
+  }
+
+  // 1 when images of the format can have odd sides.
+  static int Odd(PixelFormat format) { return InfoOf(format).layout != PixelLayout::kSubsampled; }
+  static int Odd(FormatPair formats) { return Odd(formats.first) & Odd(formats.second); }
+
+  template <class Key, class... Params, class Run>
+  void ForKeys(const Table<Key, Params...>& table, Run run) {
+    for (const auto& function : table) {
+      for (const Key& key : function.keys) {
+        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key, Odd(key)), 0) << function.failure) << function.failure;
+        buffers_.clear();
+      }
+    }
+  }
+
+ private:
+  std::deque<std::vector<uint8_t>> buffers_;
+};
+
+TEST_P(AllEngines, StayInTheirImages) {
+  const ImageEngine& engine = *GetParam();
+  const Matrix3x3 shrink{{{1.7f, 0.1f, -1}, {0.2f, 1.4f, -1}, {0, 0, 1}}};
+  ForKeys(engine.cvt, [&](auto run, FormatPair key, int odd) {
+    IMat out = Make(key.second, 6 + odd, 22 + odd);
+    return run(Make(key.first, 6 + odd, 22 + odd), out);
+  });
+  ForKeys(engine.resize, [&](auto run, PixelFormat format, int odd) {
+    IMat small = Make(format, 4 + odd, 6 + odd), large = Make(format, 10 + odd, 34 + odd);
+    const InterpType other = format == PIX_FMT_GRAY16 ? INTERP_BILINEAR : INTERP_AREA;
+    return run(Make(format, 6 + odd, 22 + odd), small, INTERP_BILINEAR) |
+           run(Make(format, 6 + odd, 22 + odd), large, other);
+  });
+  ForKeys(engine.crop, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 4 + odd, 18 + odd, 0);
+    const int status = run(Make(format, 6 + odd, 22 + odd), out, 4, 2);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status;
+  });
+  ForKeys(engine.rotate, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 22 + odd, 6 + odd, 0);
+    const int status = run(Make(format, 6 + odd, 22 + odd), out, 90);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status | run(Make(format, 6 + odd, 22 + odd), out, 270);
+  });
+  ForKeys(engine.flip, [&](auto run, PixelFormat format, int odd) {
+    IMat image = Make(format, 6 + odd, 22 + odd);
+    return run(image, image, true) | run(image, image, false);
+  });
+  const auto warp = [&](BorderMode border) {
+    return [&, border](auto run, FormatPair key, int odd) {
+      IMat out = Make(key.second, 6 + odd, 22 + odd);
+      return run(Make(key.first, 6 + odd, 22 + odd), out, shrink, INTERP_BILINEAR, border, Scalar{});
+    };
+  };
+  ForKeys(engine.warp_affine, warp(BORDER_CONSTANT));
+  ForKeys(engine.warp_perspective, warp(BORDER_REPLICATE));
+  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format, int odd) {
+    IMat out = Make(format, 6 + odd, 22 + odd);
+    return run(Make(format, 6 + odd, 22 + odd), out, 5, 0.f, BORDER_DEFAULT);
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(Engines, AllEngines,
+                         testing::Values(&FastcvCpuEngine(), &InternalCpuEngine(), &VrkcvCpuEngine()),
+                         [](const auto& info) { return info.param->name; });
+
+// Runs test(bytes behind each row) with rows apart, or with packed ones where only those are served.
+template <class Test>
+int WithGaps(bool packed_only, Test test) {
+  if (packed_only) {
+    EXPECT_THROW(test(8), base::ImageError);
+  }
+  return test(packed_only ? 0 : 8);
+}
+
+bool IsSubsampled(PixelFormat format) { return InfoOf(format).layout == PixelLayout::kSubsampled; }
+bool HasChroma(PixelFormat format) { return format >= PIX_FMT_YUV420P; }
+
+TEST_P(AllEngines, ShowOneColourAlikeInEveryFormat) {
+  const ImageEngine& engine = *GetParam();
+  ForKeys(engine.cvt, [&](auto run, FormatPair key, int) {
+    const auto [from, to] = key;
+    if (from == PIX_FMT_RGB565 || to == PIX_FMT_RGB565) return 0;
+    const bool planes = from == PIX_FMT_YUV420P || to == PIX_FMT_YUV420P;
+    const bool packed_only = &engine == &InternalCpuEngine() || (&engine == &FastcvCpuEngine() && planes);
+    return WithGaps(packed_only, [&](int gap) {
+      const IMat in = Batch(from, 6, 22, gap), right = Batch(to, 6, 22, 0);
+      IMat out = Batch(to, 6, 22, 2 * gap);
+      const bool colourful = ChannelsOf(in).size() > 2, transparent = PixelSize(from) == 4 && PixelSize(to) == 4;
+      const auto draw = [&](const Channel& channel, int x, int y) {
+        return Level(channel.name, channel.image, x * channel.across, y * channel.down, colourful, transparent);
+      };
+      Fill(in, draw);
+      Fill(right, draw);
+      const int status = run(in, out);
+      SCOPED_TRACE(testing::Message() << "format " << from << " to " << to);
+      const bool other_levels = HasChroma(from) != HasChroma(to) && from != PIX_FMT_GRAY8 && to != PIX_FMT_GRAY8;
+      Compare(right, out, other_levels ? 14 : 1, SameValue);
+      return status;
+    });
+  });
+}
+
+// Values without any order.
+void Scatter(const IMat& m) {
+  std::mt19937 random(1);
+  Fill(m, [&](const Channel&, int, int) { return random() % 256; });
+}
+
+TEST_P(AllEngines, MovePixels) {
+  const ImageEngine& engine = *GetParam();
+  const bool fast = &engine == &FastcvCpuEngine(), internal = &engine == &InternalCpuEngine();
+  const auto move = [&](int rows, int cols, bool packed_only, PixelFormat format, auto run, auto source) {
+    return WithGaps(packed_only, [&](int gap) {
+      const IMat in = Batch(format, 10, 14, gap);
+      IMat out = Batch(format, rows, cols, 2 * gap);
+      Scatter(in);
+      const int status = run(in, out);
+      SCOPED_TRACE(testing::Message() << "format " << format);
+      Compare(in, out, 0, [&](const Channel& from, int x, int y) {
+        const auto [column, row] = source(from, x, y);
+        return from.At(column, row);
+      });
+      return status;
+    });
+  };
+  using Place = std::pair<int, int>;
+  const auto turned = [](const Channel& c, int x, int y) { return Place(y, c.rows - 1 - x); };
+  const auto back = [](const Channel& c, int x, int y) { return Place(c.cols - 1 - y, x); };
+  const auto around = [](const Channel& c, int x, int y) { return Place(c.cols - 1 - x, c.rows - 1 - y); };
+  const auto mirrored = [](const Channel& c, int x, int y) { return Place(c.cols - 1 - x, y); };
+  const auto upset = [](const Channel& c, int x, int y) { return Place(x, c.rows - 1 - y); };
+
+  ForKeys(engine.crop, [&](auto run, PixelFormat format, int) {
+    const bool packed_only = (internal && IsSubsampled(format)) || (fast && format == PIX_FMT_YUV420P);
+    return move(
+        4, 6, packed_only, format, [&](const IMat& in, IMat& out) { return run(in, out, 6, 2); },
+        [](const Channel& c, int x, int y) { return Place(x + 6 / c.across, y + 2 / c.down); });
+  });
+  ForKeys(engine.rotate, [&](auto run, PixelFormat format, int) {
+    const bool packed_only = !(&engine == &VrkcvCpuEngine()) && IsSubsampled(format);
+    const auto rotate = [&](int degree) {
+      return [&run, degree](const IMat& in, IMat& out) { return run(in, out, degree); };
+    };
+    return move(14, 10, packed_only, format, rotate(90), turned) |
+           move(10, 14, packed_only, format, rotate(180), around) |
+           move(14, 10, packed_only, format, rotate(270), back);
+  });
+  ForKeys(engine.flip, [&](auto run, PixelFormat format, int) {
+    const auto flip = [&](bool horizontal) {
+      return [&run, horizontal](const IMat&, IMat& out) {
+        Scatter(out);
+        return run(out, out, horizontal);
+      };
+    };
+    return move(10, 14, internal, format, flip(true), mirrored) | move(10, 14, internal, format, flip(false), upset);
+  });
+}
+
+TEST_P(AllEngines, ResizeByPointsOrAreas) {
+  const ImageEngine& engine = *GetParam();
+  const bool fast = &engine == &FastcvCpuEngine(), internal = &engine == &InternalCpuEngine();
+  ForKeys(engine.resize, [&](auto run, PixelFormat format, int) {
+    const bool packed_only =
+        format == PIX_FMT_GRAY16 || (internal && IsSubsampled(format)) || (fast && format == PIX_FMT_YUV420P);
+    return WithGaps(packed_only, [&](int gap) {
+      const IMat in = Batch(format, 10, 12, gap);
+      IMat out = Batch(format, 2, 4, 2 * gap);
+      Scatter(in);
+      SCOPED_TRACE(testing::Message() << "format " << format);
+      // A pixel stands for three columns and five rows, and its middle is the middle of one of them.
+      int status = run(in, out, INTERP_BILINEAR);
+      const bool corners = format == PIX_FMT_GRAY16;
+      Compare(in, out, 0.01, [&](const Channel& from, int x, int y) {
+        return corners ? from.At(3 * x, 5 * y) : from.At(3 * x + 1, 5 * y + 2);
+      });
+      if (format == PIX_FMT_GRAY16 || format == PIX_FMT_RGB565) return status;
+      status |= run(in, out, INTERP_AREA);
+      Compare(in, out, 1, [](const Channel& from, int x, int y) {
+        double sum = 0;
+        for (int i = 0; i < 15; ++i) sum += from.At(3 * x + i % 3, 5 * y + i / 3);
+        return sum / 15;
+      });
+      return status;
+    });
+  });
+}
+
+TEST_P(AllEngines, WarpRisingPlanes) {
+  const ImageEngine& engine = *GetParam();
+  const bool fast = &engine == &FastcvCpuEngine(), portable = &engine == &VrkcvCpuEngine();
+  const Matrix3x3 affine{{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0, 0, 1}}};
+  const Matrix3x3 perspective{{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0.01f, -0.006f, 1}}};
+  const Scalar border{31, 247, 19, 230};
+
+  const auto plane = [](const Channel& c, double x, double y) { return 35 * c.image + 10 * c.index + 4 * x + 5 * y; };
+  const auto source = [&](const Matrix3x3& m, const Channel& c, int x, int y) {
+    const int scale = portable ? 1 : c.across;  // the portable engine leaves the third row as it is for chroma
+    const double w = scale * (m[2][0] * x + m[2][1] * y) + 1;
+    return std::pair((m[0][0] * x + m[0][1] * y + m[0][2] / c.across) / w,
+                     (m[1][0] * x + m[1][1] * y + m[1][2] / c.down) / w);
+  };
+  const auto check = [&](FormatPair formats, const Matrix3x3& matrix, InterpType interp, BorderMode mode,
+                         const Scalar& outside, auto warp) {
+    SCOPED_TRACE(testing::Message() << "format " << formats.first << " to " << formats.second << ", interpolation "
+                                    << interp << ", border " << mode);
+    return WithGaps(!portable && (!fast || IsSubsampled(formats.first)), [&](int gap) {
+      const IMat in = Batch(formats.first, 16, 22, gap);
+      IMat out = Batch(formats.second, 18, 26, 2 * gap);
+      Fill(in, plane);
+      const int status = warp(in, out, interp, mode);
+      Compare(in, out, 1.1, [&](const Channel& from, int column, int row) -> double {
+        auto [x, y] = source(matrix, from, column, row);
+        const double right = from.cols - 1, bottom = from.rows - 1;
+        const double beyond_x = std::max(-x, x - right), beyond_y = std::max(-y, y - bottom);
+        const auto at_the_edge = [](double beyond) { return beyond > -0.01 && beyond < 2.01; };
+        if (at_the_edge(beyond_x) || at_the_edge(beyond_y)) return NAN;  // where the engines differ
+        if (mode == BORDER_CONSTANT && (beyond_x > 0 || beyond_y > 0)) return outside[from.index];
+        x = std::clamp(x, 0., right);
+        y = std::clamp(y, 0., bottom);
+        if (interp == INTERP_BILINEAR) return plane(from, x, y);
+        const bool halfway = std::abs(x - std::floor(x) - 0.5) < 0.05 || std::abs(y - std::floor(y) - 0.5) < 0.05;
+        return halfway ? NAN : plane(from, std::round(x), std::round(y));
+      });
+      return status;
+    });
+  };
+  const auto check_all = [&](FormatPair formats, const Matrix3x3& matrix, const Scalar& outside, auto warp) {
+    int status = 0;
+    for (const BorderMode mode : {BORDER_CONSTANT, BORDER_REPLICATE}) {
+      if (mode == BORDER_CONSTANT && IsSubsampled(formats.first)) continue;
+      if (mode == BORDER_REPLICATE && fast && &matrix == &affine) continue;
+      status |= check(formats, matrix, INTERP_BILINEAR, mode, outside, warp);
+      if (portable) status |= check(formats, matrix, INTERP_NEAREST_POINT, mode, outside, warp);
+    }
+    return status;
+  };
+
+  const Scalar first{border[0], border[0], border[0], border[0]};
+  const auto warp = [&](const Matrix3x3& matrix, const Scalar& outside) {
+    return [&](auto run, FormatPair formats, int) {
+      return check_all(formats, matrix, outside, [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
+        return run(in, out, matrix, interp, mode, border);
+      });
+    };
+  };
+  ForKeys(engine.warp_affine, warp(affine, fast ? Scalar{} : portable ? first : border));
+  ForKeys(engine.warp_perspective, warp(perspective, portable ? first : border));
+  ForKeys(engine.remap, [&](auto run, PixelFormat format, int) {
+    if (format == PIX_FMT_NONE) return 0;
+    return check_all(Same(format), perspective, first,
+                     [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
+                       const DimArray size{out.Rows(), out.Cols()};
+                       const IMat columns(DEV_CPU, size, ELEMENT_TYPE_FLOAT), rows(DEV_CPU, size, ELEMENT_TYPE_FLOAT);
+                       const Channel whole = ChannelsOf(out)[0];
+                       for (int i = 0; i < size[0] * size[1]; ++i) {
+                         const auto [x, y] = source(perspective, whole, i % size[1], i / size[1]);
+                         columns.Data<float>()[i] = static_cast<float>(x);
+                         rows.Data<float>()[i] = static_cast<float>(y);
+                       }
+                       return run(in, out, columns, rows, interp, mode, border);
+                     });
+  });
+}
+
+TEST_P(AllEngines, BlurEveryChannel) {
+  const ImageEngine& engine = *GetParam();
+  const bool internal = &engine == &InternalCpuEngine();
+  double taps[5], sum = 0;
+  for (int i = 0; i < 5; ++i) sum += taps[i] = std::exp(-(i - 2) * (i - 2) / (2 * 0.7 * 0.7));
+  // Outside, the image goes on with its outermost pixels, or as in a mirror.
+  const auto inside = [&](int place, int size) {
+    if (internal) return std::clamp(place, 0, size - 1);
+    return place < 0 ? -place : place < size ? place : 2 * size - 2 - place;
+  };
+  const auto blurred = [&](const Channel& from, int x, int y) {
+    double value = 0;
+    for (int i = 0; i < 25; ++i) {
+      const int column = inside(x + i % 5 - 2, from.cols), row = inside(y + i / 5 - 2, from.rows);
+      value += taps[i % 5] * taps[i / 5] * from.At(column, row);
+    }
+    return value / (sum * sum);
+  };
+  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format, int) {
+    return WithGaps(&engine != &VrkcvCpuEngine(), [&](int gap) {
+      const IMat in = Batch(format, 7, 11, gap), right = Batch(format, 7, 11, 0);
+      IMat out = Batch(format, 7, 11, 2 * gap);
+      Scatter(in);
+      Scatter(right);
+      // The internal engine blurs colours in place: a row sees those above it as they are then.
+      const bool in_place = internal && InfoOf(format).channels > 1;
+      const std::vector<Channel> from = ChannelsOf(in_place ? right : in), to = ChannelsOf(right);
+      for (size_t k = 0; k < to.size(); ++k) {
+        for (int y = 0; y < to[k].rows; ++y) {
+          std::vector<double> row;
+          for (int x = 0; x < to[k].cols; ++x) row.push_back(blurred(from[k], x, y));
+          for (int x = 0; x < to[k].cols; ++x) to[k].Set(x, y, row[x]);
+        }
+      }
+      const int status = run(in, out, 5, 0.7f, BORDER_DEFAULT);
+      SCOPED_TRACE(testing::Message() << "format " << format);
+      Compare(right, out, 2, SameValue);
+      return status;
+    });
+  });
+}
+
+}  // namespace
+}  // namespace sdk_cv
