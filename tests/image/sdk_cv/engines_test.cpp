@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -14,6 +15,27 @@ using testing::ElementsAre;
 
 namespace sdk_cv {
 namespace {
+
+TEST(Engines, HaveTheirOwnOrdersOfRgb565) {
+  using Bytes = std::vector<uint8_t>;
+  const struct {
+    const ImageEngine& engine;
+    FormatPair formats;
+    Bytes in, out;  // two images of a pixel
+  } cases[] = {
+      {FastcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_BGR24}, {0xF8, 0, 0xFF, 0xFF}, {0, 0, 248, 248, 252, 248}},
+      {FastcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_GRAY8}, {0xF8, 0, 0xFF, 0xFF}, {75, 250}},
+      {VrkcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_BGR24}, {0, 0xF8, 0xFF, 0xFF}, {0, 0, 248, 248, 252, 248}},
+      {VrkcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_GRAY8}, {0, 0xF8, 0xFF, 0xFF}, {75, 250}},
+      {InternalCpuEngine(), {PIX_FMT_BGR24, PIX_FMT_RGB565}, {255, 0, 0, 0, 0, 255}, {0, 0xF8, 0x1F, 0}},
+  };
+  for (const auto& [engine, formats, in, out] : cases) {
+    const Use use(&Context::engine_cvt, engine);
+    IMat pixels(DEV_CPU, 2, 1, 1, formats.first);
+    std::copy(in.begin(), in.end(), pixels.Data());
+    EXPECT_EQ(Values<uint8_t>(CvtColor(pixels, formats.second)), out) << engine.name << ", format " << formats.second;
+  }
+}
 
 TEST(PortableEngine, DecodesVideoLevels) {
   const Use portable(&Context::engine_cvt, VrkcvCpuEngine());
@@ -38,21 +60,21 @@ TEST(PortableEngine, Remaps) {
   EXPECT_THROW(Remap(gray, columns, IMat(DEV_CPU, {1, 2}, ELEMENT_TYPE_FLOAT), INTERP_BILINEAR, BORDER_CONSTANT, {}),
                base::ImageError);
 
-  const IMat tensor(DEV_CPU, {1, 2, 3, 2}, ELEMENT_TYPE_FLOAT);
-  std::fill_n(tensor.Data<float>(), 12, 0.5f);
-  const IMat out = Remap(tensor, columns, rows, INTERP_BILINEAR, BORDER_REPLICATE, {});
-  EXPECT_EQ(out.Dims(), (DimArray{1, 1, 3, 2}));
-  EXPECT_THAT(Values<float>(out), testing::Each(0.5f));
+  const IMat tensor(DEV_CPU, {2, 2, 4, 2}, ELEMENT_TYPE_FLOAT);
+  std::iota(tensor.Data<float>(), tensor.Data<float>() + 32, 0.f);
+  const IMat out = Remap(tensor, columns, rows, INTERP_BILINEAR, BORDER_CONSTANT, {7.9, 200});
+  EXPECT_EQ(out.Dims(), (DimArray{2, 1, 3, 2}));
+  EXPECT_THAT(Values<float>(out), ElementsAre(12, 13, 1, 2, 7.9f, 7.9f, 28, 29, 17, 18, 7.9f, 7.9f));
 }
 
 TEST(PortableEngine, NormalizesEveryChannel) {
-  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 1, 2, {130, 68, 10, 128, 64, 0});
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 1, 2, {130, 68, 10, 128, 64, 0, 132, 72, 20, 126, 60, 30});
   const Use normalize(&Context::engine_normalize, VrkcvCpuEngine());
   EXPECT_THAT(Values<float>(Normalize(bgr, {128, 64, 0, 0}, {2, 4, 1, 1})),
-              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 10, 0, 0, 0}));
+              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 10, 0, 0, 0, 2, 2, 20, -1, -1, 30}));
   const Use standardize(&Context::engine_zscore_normalize, VrkcvCpuEngine());
   EXPECT_THAT(Values<float>(ZscoreNormalize(bgr)),
-              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 1, -1, -1, -1}));
+              testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 1, -1, -1, -1, 1, 1, -1, -1, -1, 1}));
   EXPECT_THROW(Normalize(Image<uint8_t>(PIX_FMT_BGRP24, 1, 1, {1, 2, 3}), {}, {}), base::ImageError);
 }
 
@@ -116,6 +138,20 @@ TEST(InternalEngine, EncodesChromaFromTheMean) {
   EXPECT_THAT(Values<uint8_t>(CvtColor(bgr, PIX_FMT_NV21)), ElementsAre(29, 0, 0, 29, 115, 184));
 }
 
+TEST(InternalEngine, DecodesPackedPairsFromVideoLevels) {
+  // Two images of Y U Y V Y U. The last pixel has no V.
+  std::vector<uint8_t> pairs{100, 140, 200, 110, 50, 150, 255, 255, 0, 128, 16, 128};
+  const auto colours = ElementsAre(121, 107, 69, 238, 224, 185, 83, 30, 39, 255, 228, 255, 237, 0, 0, 0, 0, 0);
+  const auto bgr = [&](PixelFormat format) {
+    IMat in(DEV_CPU, 2, 1, 3, format);
+    std::copy(pairs.begin(), pairs.end(), in.Data());
+    return Values<uint8_t>(CvtColor(in, PIX_FMT_BGR24));
+  };
+  EXPECT_THAT(bgr(PIX_FMT_YUYV), colours);
+  for (size_t i = 0; i < pairs.size(); i += 2) std::swap(pairs[i], pairs[i + 1]);
+  EXPECT_THAT(bgr(PIX_FMT_UYVY), colours);
+}
+
 TEST(InternalEngine, ResizesGray16WithoutAShift) {
   std::vector<uint16_t> values;
   for (uint16_t i = 0; i < 16; ++i) values.push_back(1000 * i);
@@ -146,9 +182,10 @@ TEST(InternalEngine, WarpsWithABorderOfLowBytes) {
 }
 
 TEST(FastEngine, ResizesRgb565ThroughColours) {
-  const IMat red = Image<uint8_t>(PIX_FMT_RGB565, 2, 2, {0xF8, 0, 0xF8, 0, 0xF8, 0, 0xF8, 0});
-  EXPECT_THAT(Values<uint8_t>(Resize(red, 1, 1, INTERP_BILINEAR)), ElementsAre(0xF8, 0));
-  EXPECT_THAT(Values<uint8_t>(Resize(red, 1, 1, INTERP_AREA)), ElementsAre(0xF8, 0));
+  // Red, black, black.
+  const IMat pixels = Image<uint16_t>(PIX_FMT_RGB565, 1, 3, {0x00F8, 0, 0});
+  EXPECT_THAT(Values<uint8_t>(Resize(pixels, 1, 1, INTERP_BILINEAR)), ElementsAre(0, 0));
+  EXPECT_THAT(Values<uint8_t>(Resize(pixels, 1, 1, INTERP_AREA)), ElementsAre(0x50, 0));
 }
 
 TEST(FastEngine, WarpsWithBothBorders) {

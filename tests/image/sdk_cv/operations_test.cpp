@@ -47,7 +47,7 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
   const IMat columns = Tensor<float>({1, 2}, {2, 0}, ELEMENT_TYPE_FLOAT);
   const IMat rows = Tensor<float>({1, 2}, {0, 1}, ELEMENT_TYPE_FLOAT);
   const Use portable(&Context::engine_remap, VrkcvCpuEngine());  // no other engine serves it
-  const Matrix3x3 shift{{{1, 0, 2}, {0, 1, 1}, {0, 0, 1}}};
+  const Matrix3x3 shift{{{1, 0, 2}, {0, 1, 1}, {0, 0, 1}}}, aside{{{1, 0, 1}, {0, 1, 0}, {0, 0, 1}}};
   const Scalar border{9, 8, 7, 6};
   constexpr float kSigma = 0.8493218f;  // weights the neighbours of a pixel with 1/4 each
   const auto image = [](int number, int rows, int cols, PixelFormat format) {
@@ -105,6 +105,13 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
        [&](IMat& out) { WarpAffine(gray, shift, out, kLinear, BORDER_CONSTANT, border); },
        image(2, 1, 2, PIX_FMT_GRAY8),
        {6, 0, 60, 0}},  // its border is black
+      {"WarpAffine to floats",
+       [&](int* status) {
+         return WarpAffine(gray, aside, {2, 1}, PIX_FMT_GRAYF32, kLinear, BORDER_CONSTANT, border, kDevice, status);
+       },
+       [&](IMat& out) { WarpAffine(gray, aside, out, kLinear, BORDER_CONSTANT, border); },
+       image(2, 1, 2, PIX_FMT_GRAYF32),
+       {2, 9, 20, 9}},
       {"WarpPerspective",
        [&](int* status) {
          return WarpPerspective(gray, shift, {2, 1}, PIX_FMT_GRAYF32, kLinear, BORDER_CONSTANT, border, kDevice,
@@ -262,14 +269,29 @@ TEST(Normalize, TakesAMeanForEachPlane) {
   EXPECT_EQ(out.Format(), PIX_FMT_BGRPF);
   EXPECT_THAT(Values<float>(out), ElementsAre(0, 5, 1, 2, -10, 0, 10, 15, 5, 6, 50, 60));
 
-  const IMat padded(DEV_CPU, 1, 1, 2, PIX_FMT_BGRP24, planes.Data(), {8, 2, 2, 1});  // not contiguous: one mean for all
+  EXPECT_THAT(Values<float>(Normalize(out, {1, 2, 3}, {1, 2, 4})),
+              ElementsAre(-1, 4, -0.5f, 0, -3.25f, -0.75f, 9, 14, 1.5f, 2, 11.75f, 14.25f));
+
+  // One mean for everything in images with gaps and in tensors.
+  const IMat padded(DEV_CPU, 1, 1, 2, PIX_FMT_BGRP24, planes.Data(), {8, 2, 2, 1});
   EXPECT_THAT(Values<float>(Normalize(padded, {10, 0, 20, 0}, {2, 10, 1, 1})), ElementsAre(0, 5, 0, 5, 0, 5));
+  const IMat tensor = Tensor<float>({2, 2}, {1, 2, 3, 4}, ELEMENT_TYPE_FLOAT);
+  EXPECT_THAT(Values<float>(Normalize(tensor, {2, 9}, {4, 9})), ElementsAre(-0.25f, 0, 0.25f, 0.5f));
 }
 
 TEST(ZscoreNormalize, MeasuresEveryPlane) {
-  const std::vector<float> expected{-1, 0, 1, -1, 0, 1, 0, 0, 0};
-  EXPECT_THAT(Values<float>(ZscoreNormalize(Image(PIX_FMT_BGRP24, 1, 3, {1, 2, 3, 10, 20, 30, 100, 100, 100}))),
-              Pointwise(FloatNear(1e-5f), expected));
+  const auto near = [](const std::vector<float>& values) { return Pointwise(FloatNear(1e-5f), values); };
+  const IMat planes = Image(PIX_FMT_BGRP24, 1, 3, {1, 2, 3, 10, 20, 30, 100, 100, 100, 3, 2, 1, 7, 7, 7, 5, 3, 4});
+  const std::vector<float> expected{-1, 0, 1, -1, 0, 1, 0, 0, 0, 1, 0, -1, 0, 0, 0, 1, -1, 0};
+  EXPECT_THAT(Values<float>(ZscoreNormalize(planes)), near(expected));
+  EXPECT_THAT(Values<float>(ZscoreNormalize(ConvertType(planes, ELEMENT_TYPE_FLOAT))), near(expected));
+
+  // Images with gaps and tensors are measured as a whole.
+  const IMat padded(DEV_CPU, 1, 1, 1, PIX_FMT_BGRP24, planes.Data(), {9, 1, 1, 1});
+  EXPECT_THAT(Values<float>(ZscoreNormalize(padded)), near({-1, 0, 1}));
+  const IMat tensor = Tensor<float>({3, 1}, {0.5f, 1, 1.5f}, ELEMENT_TYPE_FLOAT);
+  EXPECT_THAT(Values<float>(ZscoreNormalize(tensor)), near({-1, 0, 1}));
+
   const IMat constant(DEV_CPU, 1, 256, 280, PIX_FMT_GRAY8);  // the sum is above 2^24
   std::fill(constant.Data(), constant.Data() + constant.ByteSize(), 255);
   EXPECT_THAT(Values<float>(ZscoreNormalize(constant)), testing::Each(0));
