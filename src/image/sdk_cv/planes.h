@@ -49,8 +49,6 @@ constexpr int InPlane(int position, int index) { return index == 0 ? position : 
 struct PlaneList {
   Plane planes[3];
   int count;
-  const Plane* begin() const { return planes; }
-  const Plane* end() const { return planes + count; }
 };
 
 // The planes of image i: one of an interleaved image, three of a planar one, luma and chroma of a 4:2:0 image.
