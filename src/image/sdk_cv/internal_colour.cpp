@@ -97,9 +97,9 @@ int PairsToBgr(const IMat& in, IMat& out) {
 }
 
 // Pixel by pixel, by the layouts of imgcore/pixel.h.
-template <class In, class Out>
+template <class In, class Out, bool kPackedOnly = true>
 int ConvertPixels(const IMat& in, IMat& out) {
-  CheckContiguous(in, out);
+  if (kPackedOnly) CheckContiguous(in, out);
   for (int i = 0; i < in.Number(); ++i) {
     imgcore::ConvertRows<In, Out>(in.Rows(), in.Cols(), in.Steps()[1], in.Data(i), out.Steps()[1], out.Data(i));
   }
@@ -182,7 +182,7 @@ constexpr EngineFunction<FormatPair> kCvt[] = {
     {{{PIX_FMT_BGR24, PIX_FMT_RGB565}}, ConvertPixels<Rgb, imgcore::Rgb565>},  // blue in the high bits
     {{{PIX_FMT_BGRA, PIX_FMT_BGR24}}, ConvertPixels<Bgra, Bgr>},
     {{{PIX_FMT_BGR24, PIX_FMT_BGRA}}, ConvertPixels<Bgr, Bgra>},
-    {{{PIX_FMT_BGR24, PIX_FMT_RGBA}}, ConvertPixels<Bgr, Rgba>},
+    {{{PIX_FMT_BGR24, PIX_FMT_RGBA}}, ConvertPixels<Bgr, Rgba, false>},
     {{{PIX_FMT_BGR24, PIX_FMT_RGB24}}, ConvertPixels<Bgr, Rgb>},
     {{{PIX_FMT_RGB24, PIX_FMT_BGR24}}, ConvertPixels<Rgb, Bgr>},
     {{{PIX_FMT_RGBA, PIX_FMT_BGR24}}, ConvertPixels<Rgba, Bgr>},

@@ -246,7 +246,8 @@ TEST_P(AllEngines, ShowOneColourAlikeInEveryFormat) {
     const auto [from, to] = key;
     if (from == PIX_FMT_RGB565 || to == PIX_FMT_RGB565) return 0;
     const bool planes = from == PIX_FMT_YUV420P || to == PIX_FMT_YUV420P;
-    const bool packed_only = &engine == &InternalCpuEngine() || (&engine == &FastcvCpuEngine() && planes);
+    const bool packed_only = &engine == &InternalCpuEngine() ? key != FormatPair(PIX_FMT_BGR24, PIX_FMT_RGBA)
+                                                             : &engine == &FastcvCpuEngine() && planes;
     return WithGaps(packed_only, [&](int gap) {
       const IMat in = Batch(from, 6, 22, gap), right = Batch(to, 6, 22, 0);
       IMat out = Batch(to, 6, 22, 2 * gap);
