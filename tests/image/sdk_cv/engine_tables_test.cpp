@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <deque>
 #include <map>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/check.h"
@@ -19,10 +19,13 @@
 namespace sdk_cv {
 namespace {
 
+bool IsSubsampled(PixelFormat format) { return InfoOf(format).layout == PixelLayout::kSubsampled; }
+bool HasChroma(PixelFormat format) { return IsSubsampled(format) || format == PIX_FMT_YUYV || format == PIX_FMT_UYVY; }
+
 // The values of one kind in an image: all of its blue, its luma, its U.
 struct Channel {
   char name;
-  int image, index;  // its place in the image
+  int image, index;  // its place in the batch and in the image
   int across, down;  // columns and rows of the image that share a value
   int cols, rows;
   uint8_t* data;
@@ -45,46 +48,41 @@ struct Channel {
   }
 };
 
-// The channels of all images, in their order in memory.
+// The channels of all images.
 std::vector<Channel> ChannelsOf(const IMat& m) {
   static const std::map<PixelFormat, std::string> kNames = {
       {PIX_FMT_GRAY8, "Y"},    {PIX_FMT_GRAY16, "Y"},   {PIX_FMT_GRAYF32, "Y"}, {PIX_FMT_BGR24, "BGR"},
       {PIX_FMT_RGB24, "RGB"},  {PIX_FMT_ARGB, "ARGB"},  {PIX_FMT_RGBA, "RGBA"}, {PIX_FMT_ABGR, "ABGR"},
       {PIX_FMT_BGRA, "BGRA"},  {PIX_FMT_RGB565, "*"},   {PIX_FMT_BGRF, "BGR"},  {PIX_FMT_RGBF, "RGB"},
-      {PIX_FMT_BGRP24, "BGR"}, {PIX_FMT_RGBP24, "RGB"}, {PIX_FMT_BGRPF, "BGR"}, {PIX_FMT_RGBPF, "RGB"},
-      {PIX_FMT_NV12, "UV"},    {PIX_FMT_NV21, "VU"},    {PIX_FMT_YUV420P, "UV"}};
-  const int rows = m.Rows(), cols = m.Cols(), size = ElementSize(m.ElemType());
-  const ptrdiff_t step = m.Steps()[1];
+      {PIX_FMT_BGRP24, "BGR"}, {PIX_FMT_RGBP24, "RGB"}, {PIX_FMT_BGRPF, "BGR"}, {PIX_FMT_RGBPF, "RGB"}};
+  const PixelFormat format = m.Format();
+  const int rows = m.Rows(), cols = m.Cols(), size = HasChroma(format) ? 1 : ElementSize(m.ElemType());
+  const ptrdiff_t step = m.Steps()[1], luma_end = rows * step;
   std::vector<Channel> channels;
   for (int i = 0; i < m.Number(); ++i) {
-    uint8_t* data = m.Data(i);
     int index = 0;
-    const auto whole = [&](char name, uint8_t* first, ptrdiff_t row_step, ptrdiff_t column_step) {
-      channels.push_back({name, i, index++, 1, 1, cols, rows, first, row_step, column_step, size});
+    const auto add = [&](char name, int across, int down, ptrdiff_t first, ptrdiff_t row_step, ptrdiff_t column_step) {
+      channels.push_back(
+          {name, i, index++, across, down, cols / across, rows / down, m.Data(i) + first, row_step, column_step, size});
     };
-    const auto shared = [&](char name, int down, uint8_t* first, ptrdiff_t row_step, ptrdiff_t column_step) {
-      channels.push_back({name, i, index++, 2, down, cols / 2, rows / down, first, row_step, column_step, 1});
-    };
-    if (m.Format() == PIX_FMT_YUYV || m.Format() == PIX_FMT_UYVY) {
-      const int luma = m.Format() == PIX_FMT_UYVY, chroma = 1 - luma;
-      channels.push_back({'Y', i, index++, 1, 1, cols, rows, data + luma, step, 2, 1});
-      shared('U', 1, data + chroma, step, 4);
-      shared('V', 1, data + chroma + 2, step, 4);
-      continue;
-    }
-    const std::string& names = kNames.at(m.Format());
-    const int count = static_cast<int>(names.size());
-    if (InfoOf(m.Format()).layout == PixelLayout::kPlanar) {
-      for (int c = 0; c < count; ++c) whole(names[c], data + c * step, m.Steps()[2], size);
-    } else if (InfoOf(m.Format()).layout == PixelLayout::kSubsampled) {
-      const bool planes = m.Format() == PIX_FMT_YUV420P;  // with half a step for each of their rows
-      uint8_t* chroma = data + rows * step;
-      whole('Y', data, step, 1);
-      shared(names[0], 2, chroma, planes ? step / 2 : step, planes ? 1 : 2);
-      shared(names[1], 2, planes ? chroma + rows / 2 * (step / 2) : chroma + 1, planes ? step / 2 : step,
-             planes ? 1 : 2);
+    if (format == PIX_FMT_YUV420P) {  // each row of U or V has half a step
+      add('Y', 1, 1, 0, step, 1);
+      add('U', 2, 2, luma_end, step / 2, 1);
+      add('V', 2, 2, luma_end + rows / 2 * (step / 2), step / 2, 1);
+    } else if (IsSubsampled(format)) {
+      add('Y', 1, 1, 0, step, 1);
+      add('U', 2, 2, luma_end + (format == PIX_FMT_NV21), step, 2);
+      add('V', 2, 2, luma_end + (format == PIX_FMT_NV12), step, 2);
+    } else if (HasChroma(format)) {
+      const int luma = format == PIX_FMT_UYVY;
+      add('Y', 1, 1, luma, step, 2);
+      add('U', 2, 1, 1 - luma, step, 4);
+      add('V', 2, 1, 3 - luma, step, 4);
     } else {
-      for (int c = 0; c < count; ++c) whole(names[c], data + c * size, step, count * size);
+      const std::string& names = kNames.at(format);
+      const bool planes = InfoOf(format).layout == PixelLayout::kPlanar;
+      const ptrdiff_t from_next = planes ? step : size, pixel = planes ? size : size * static_cast<int>(names.size());
+      for (const char name : names) add(name, 1, 1, index * from_next, planes ? m.Steps()[2] : step, pixel);
     }
   }
   return channels;
@@ -99,6 +97,14 @@ void Fill(const IMat& m, Value value) {
     }
   }
 }
+
+// Values without any order, always the same ones for images of one format and size.
+void Scatter(const IMat& m) {
+  std::mt19937 random(1);
+  Fill(m, [&](const Channel&, int, int) { return random() % 256; });
+}
+
+double ValueAt(const Channel& channel, int x, int y) { return channel.At(x, y); }
 
 // Compares every value of `out` with expected(the same channel of `in`, x, y). Where that is NAN, anything will do.
 template <class Expected>
@@ -116,8 +122,6 @@ void Compare(const IMat& in, const IMat& out, double tolerance, Expected expecte
   }
 }
 
-double SameValue(const Channel& channel, int x, int y) { return channel.At(x, y); }
-
 // Two images, with `gap` bytes behind each row.
 IMat Batch(PixelFormat format, int rows, int cols, int gap) {
   const IMat packed(DEV_CPU, 2, rows, cols, format);
@@ -128,106 +132,6 @@ IMat Batch(PixelFormat format, int rows, int cols, int gap) {
   return IMat(DEV_CPU, 2, rows, cols, format, steps);
 }
 
-// Every place of every image has a colour of its own, and four pixels share their chroma. Luma stays near the middle,
-// where the levels of video and of photos are alike.
-double Level(char channel, int image, int x, int y, bool colourful, bool transparent) {
-  const int block = x / 2 + 7 * (y / 2) + 11 * image;
-  const double luma = 96 + (37 * x + 59 * y + 83 * image) % 64;
-  const double blue = colourful ? 29 * block % 81 - 40 : 0, red = colourful ? 53 * block % 79 - 39 : 0;  // beyond luma
-  switch (channel) {
-    case 'B':
-      return std::round(luma + blue);
-    case 'G':
-      return std::round(luma - (0.114 * blue + 0.299 * red) / 0.587);
-    case 'R':
-      return std::round(luma + red);
-    case 'A':
-      return transparent ? 5 * block % 256 : 255;
-    case 'U':
-      return std::round(128 + 0.564 * blue);
-    case 'V':
-      return std::round(128 + 0.713 * red);
-    default:
-      return luma;
-  }
-}
-
-// Every function of every engine, over buffers of exactly the size of their images.
-class AllEngines : public testing::TestWithParam<const ImageEngine*> {
- protected:
-  static constexpr uint8_t kFill = 0x3F;  // four of them are the float 0.747
-
-  IMat Make(PixelFormat format, int rows, int cols, uint8_t fill = kFill) {
-    const IMat sized(DEV_CPU, 1, rows, cols, format);
-    buffers_.emplace_back(sized.ByteSize(), fill);
-    return IMat(DEV_CPU, 1, rows, cols, format, buffers_.back().data());
-  }
-
-  // 1 when images of the format can have odd sides.
-  static int Odd(PixelFormat format) { return InfoOf(format).layout != PixelLayout::kSubsampled; }
-  static int Odd(FormatPair formats) { return Odd(formats.first) & Odd(formats.second); }
-
-  template <class Key, class... Params, class Run>
-  void ForKeys(const Table<Key, Params...>& table, Run run) {
-    for (const auto& function : table) {
-      for (const Key& key : function.keys) {
-        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key, Odd(key)), 0) << function.failure) << function.failure;
-        buffers_.clear();
-      }
-    }
-  }
-
- private:
-  std::deque<std::vector<uint8_t>> buffers_;
-};
-
-TEST_P(AllEngines, StayInTheirImages) {
-  const ImageEngine& engine = *GetParam();
-  const Matrix3x3 shrink{{{1.7f, 0.1f, -1}, {0.2f, 1.4f, -1}, {0, 0, 1}}};
-  ForKeys(engine.cvt, [&](auto run, FormatPair key, int odd) {
-    IMat out = Make(key.second, 6 + odd, 22 + odd);
-    return run(Make(key.first, 6 + odd, 22 + odd), out);
-  });
-  ForKeys(engine.resize, [&](auto run, PixelFormat format, int odd) {
-    IMat small = Make(format, 4 + odd, 6 + odd), large = Make(format, 10 + odd, 34 + odd);
-    const InterpType other = format == PIX_FMT_GRAY16 ? INTERP_BILINEAR : INTERP_AREA;
-    return run(Make(format, 6 + odd, 22 + odd), small, INTERP_BILINEAR) |
-           run(Make(format, 6 + odd, 22 + odd), large, other);
-  });
-  ForKeys(engine.crop, [&](auto run, PixelFormat format, int odd) {
-    IMat out = Make(format, 4 + odd, 18 + odd, 0);
-    const int status = run(Make(format, 6 + odd, 22 + odd), out, 4, 2);
-    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
-    return status;
-  });
-  ForKeys(engine.rotate, [&](auto run, PixelFormat format, int odd) {
-    IMat out = Make(format, 22 + odd, 6 + odd, 0);
-    const int status = run(Make(format, 6 + odd, 22 + odd), out, 90);
-    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
-    return status | run(Make(format, 6 + odd, 22 + odd), out, 270);
-  });
-  ForKeys(engine.flip, [&](auto run, PixelFormat format, int odd) {
-    IMat image = Make(format, 6 + odd, 22 + odd);
-    return run(image, image, true) | run(image, image, false);
-  });
-  const auto warp = [&](BorderMode border) {
-    return [&, border](auto run, FormatPair key, int odd) {
-      IMat out = Make(key.second, 6 + odd, 22 + odd);
-      return run(Make(key.first, 6 + odd, 22 + odd), out, shrink, INTERP_BILINEAR, border, Scalar{});
-    };
-  };
-  ForKeys(engine.warp_affine, warp(BORDER_CONSTANT));
-  ForKeys(engine.warp_perspective, warp(BORDER_REPLICATE));
-  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format, int odd) {
-    IMat out = Make(format, 6 + odd, 22 + odd);
-    return run(Make(format, 6 + odd, 22 + odd), out, 5, 0.f, BORDER_DEFAULT);
-  });
-}
-
-INSTANTIATE_TEST_SUITE_P(Engines, AllEngines,
-                         testing::Values(&FastcvCpuEngine(), &InternalCpuEngine(), &VrkcvCpuEngine()),
-                         [](const auto& info) { return info.param->name; });
-
 // Runs test(bytes behind each row) with rows apart, or with packed ones where only those are served.
 template <class Test>
 int WithGaps(bool packed_only, Test test) {
@@ -237,51 +141,92 @@ int WithGaps(bool packed_only, Test test) {
   return test(packed_only ? 0 : 8);
 }
 
-bool IsSubsampled(PixelFormat format) { return InfoOf(format).layout == PixelLayout::kSubsampled; }
-bool HasChroma(PixelFormat format) { return format >= PIX_FMT_YUV420P; }
+class AllEngines : public testing::TestWithParam<const ImageEngine*> {
+ protected:
+  // Answers run(function, key, 1 when images of the format can have odd sides) for all rows of a table.
+  template <class Key, class... Params, class Run>
+  void ForKeys(const Table<Key, Params...>& table, Run run) {
+    for (const auto& function : table) {
+      for (const Key& key : function.keys) {
+        SCOPED_TRACE("formats " + testing::PrintToString(key));
+        EXPECT_NO_THROW(EXPECT_EQ(run(function.run, key, Odd(key)), 0) << function.failure) << function.failure;
+      }
+    }
+  }
+
+  const ImageEngine& engine_ = *GetParam();
+  const bool fast_ = &engine_ == &FastcvCpuEngine();
+  const bool internal_ = &engine_ == &InternalCpuEngine();
+  const bool portable_ = &engine_ == &VrkcvCpuEngine();
+
+ private:
+  static int Odd(PixelFormat format) { return !IsSubsampled(format); }
+  static int Odd(FormatPair formats) { return Odd(formats.first) & Odd(formats.second); }
+};
+
+INSTANTIATE_TEST_SUITE_P(Engines, AllEngines,
+                         testing::Values(&FastcvCpuEngine(), &InternalCpuEngine(), &VrkcvCpuEngine()),
+                         [](const auto& info) { return info.param->name; });
+
+// A picture with a colour of its own at every place of every image; four pixels share their chroma. Luma stays near the
+// middle, where the levels of video and of photos are alike.
+struct Picture {
+  bool colourful, transparent;
+
+  double operator()(const Channel& channel, int x, int y) const {
+    x *= channel.across;
+    y *= channel.down;
+    const int block = x / 2 + 7 * (y / 2) + 11 * channel.image;
+    const double luma = 96 + (37 * x + 59 * y + 83 * channel.image) % 64;
+    const double blue = colourful ? 29 * block % 81 - 40 : 0, red = colourful ? 53 * block % 79 - 39 : 0;
+    switch (channel.name) {
+      case 'B':
+        return std::round(luma + blue);
+      case 'G':
+        return std::round(luma - (0.114 * blue + 0.299 * red) / 0.587);
+      case 'R':
+        return std::round(luma + red);
+      case 'A':
+        return transparent ? 5 * block % 256 : 255;
+      case 'U':
+        return std::round(128 + 0.564 * blue);
+      case 'V':
+        return std::round(128 + 0.713 * red);
+      default:
+        return luma;
+    }
+  }
+};
 
 TEST_P(AllEngines, ShowOneColourAlikeInEveryFormat) {
-  const ImageEngine& engine = *GetParam();
-  ForKeys(engine.cvt, [&](auto run, FormatPair key, int) {
+  ForKeys(engine_.cvt, [&](auto run, FormatPair key, int) {
     const auto [from, to] = key;
-    if (from == PIX_FMT_RGB565 || to == PIX_FMT_RGB565) return 0;
-    const bool planes = from == PIX_FMT_YUV420P || to == PIX_FMT_YUV420P;
-    const bool packed_only = &engine == &InternalCpuEngine() ? key != FormatPair(PIX_FMT_BGR24, PIX_FMT_RGBA)
-                                                             : &engine == &FastcvCpuEngine() && planes;
+    if (from == PIX_FMT_RGB565 || to == PIX_FMT_RGB565) return 0;  // the engines have different ones
+    const bool three_planes = from == PIX_FMT_YUV420P || to == PIX_FMT_YUV420P;
+    const bool packed_only = internal_ ? key != FormatPair(PIX_FMT_BGR24, PIX_FMT_RGBA) : fast_ && three_planes;
     return WithGaps(packed_only, [&](int gap) {
       const IMat in = Batch(from, 6, 22, gap), right = Batch(to, 6, 22, 0);
       IMat out = Batch(to, 6, 22, 2 * gap);
-      const bool colourful = ChannelsOf(in).size() > 2, transparent = PixelSize(from) == 4 && PixelSize(to) == 4;
-      const auto draw = [&](const Channel& channel, int x, int y) {
-        return Level(channel.name, channel.image, x * channel.across, y * channel.down, colourful, transparent);
-      };
-      Fill(in, draw);
-      Fill(right, draw);
+      const Picture picture{.colourful = from != PIX_FMT_GRAY8,
+                            .transparent = PixelSize(from) == 4 && PixelSize(to) == 4};
+      Fill(in, picture);
+      Fill(right, picture);
       const int status = run(in, out);
-      SCOPED_TRACE(testing::Message() << "format " << from << " to " << to);
       const bool other_levels = HasChroma(from) != HasChroma(to) && from != PIX_FMT_GRAY8 && to != PIX_FMT_GRAY8;
-      Compare(right, out, other_levels ? 14 : 1, SameValue);
+      Compare(right, out, other_levels ? 14 : 1, ValueAt);
       return status;
     });
   });
 }
 
-// Values without any order.
-void Scatter(const IMat& m) {
-  std::mt19937 random(1);
-  Fill(m, [&](const Channel&, int, int) { return random() % 256; });
-}
-
 TEST_P(AllEngines, MovePixels) {
-  const ImageEngine& engine = *GetParam();
-  const bool fast = &engine == &FastcvCpuEngine(), internal = &engine == &InternalCpuEngine();
+  using Place = std::pair<int, int>;
   const auto move = [&](int rows, int cols, bool packed_only, PixelFormat format, auto run, auto source) {
     return WithGaps(packed_only, [&](int gap) {
       const IMat in = Batch(format, 10, 14, gap);
       IMat out = Batch(format, rows, cols, 2 * gap);
       Scatter(in);
       const int status = run(in, out);
-      SCOPED_TRACE(testing::Message() << "format " << format);
       Compare(in, out, 0, [&](const Channel& from, int x, int y) {
         const auto [column, row] = source(from, x, y);
         return from.At(column, row);
@@ -289,57 +234,53 @@ TEST_P(AllEngines, MovePixels) {
       return status;
     });
   };
-  using Place = std::pair<int, int>;
-  const auto turned = [](const Channel& c, int x, int y) { return Place(y, c.rows - 1 - x); };
-  const auto back = [](const Channel& c, int x, int y) { return Place(c.cols - 1 - y, x); };
-  const auto around = [](const Channel& c, int x, int y) { return Place(c.cols - 1 - x, c.rows - 1 - y); };
-  const auto mirrored = [](const Channel& c, int x, int y) { return Place(c.cols - 1 - x, y); };
-  const auto upset = [](const Channel& c, int x, int y) { return Place(x, c.rows - 1 - y); };
-
-  ForKeys(engine.crop, [&](auto run, PixelFormat format, int) {
-    const bool packed_only = (internal && IsSubsampled(format)) || (fast && format == PIX_FMT_YUV420P);
-    return move(
-        4, 6, packed_only, format, [&](const IMat& in, IMat& out) { return run(in, out, 6, 2); },
-        [](const Channel& c, int x, int y) { return Place(x + 6 / c.across, y + 2 / c.down); });
+  ForKeys(engine_.crop, [&](auto run, PixelFormat format, int) {
+    const bool packed_only = internal_ ? IsSubsampled(format) : fast_ && format == PIX_FMT_YUV420P;
+    const auto crop = [&](const IMat& in, IMat& out) { return run(in, out, 6, 2); };
+    return move(4, 6, packed_only, format, crop,
+                [](const Channel& c, int x, int y) { return Place(x + 6 / c.across, y + 2 / c.down); });
   });
-  ForKeys(engine.rotate, [&](auto run, PixelFormat format, int) {
-    const bool packed_only = !(&engine == &VrkcvCpuEngine()) && IsSubsampled(format);
-    const auto rotate = [&](int degree) {
-      return [&run, degree](const IMat& in, IMat& out) { return run(in, out, degree); };
+  ForKeys(engine_.rotate, [&](auto run, PixelFormat format, int) {
+    const auto rotate = [&](int rows, int cols, int degree, auto source) {
+      const auto turn = [&](const IMat& in, IMat& out) { return run(in, out, degree); };
+      return move(rows, cols, !portable_ && IsSubsampled(format), format, turn, source);
     };
-    return move(14, 10, packed_only, format, rotate(90), turned) |
-           move(10, 14, packed_only, format, rotate(180), around) |
-           move(14, 10, packed_only, format, rotate(270), back);
+    return rotate(14, 10, 90, [](const Channel& c, int x, int y) { return Place(y, c.rows - 1 - x); }) |
+           rotate(10, 14, 180, [](const Channel& c, int x, int y) { return Place(c.cols - 1 - x, c.rows - 1 - y); }) |
+           rotate(14, 10, 270, [](const Channel& c, int x, int y) { return Place(c.cols - 1 - y, x); });
   });
-  ForKeys(engine.flip, [&](auto run, PixelFormat format, int) {
-    const auto flip = [&](bool horizontal) {
-      return [&run, horizontal](const IMat&, IMat& out) {
+  ForKeys(engine_.flip, [&](auto run, PixelFormat format, int) {
+    const auto flip = [&](bool horizontal, auto source) {
+      const auto in_place = [&](const IMat&, IMat& out) {
         Scatter(out);
         return run(out, out, horizontal);
       };
+      return move(10, 14, internal_, format, in_place, source);
     };
-    return move(10, 14, internal, format, flip(true), mirrored) | move(10, 14, internal, format, flip(false), upset);
+    return flip(true, [](const Channel& c, int x, int y) { return Place(c.cols - 1 - x, y); }) |
+           flip(false, [](const Channel& c, int x, int y) { return Place(x, c.rows - 1 - y); });
   });
 }
 
 TEST_P(AllEngines, ResizeByPointsOrAreas) {
-  const ImageEngine& engine = *GetParam();
-  const bool fast = &engine == &FastcvCpuEngine(), internal = &engine == &InternalCpuEngine();
-  ForKeys(engine.resize, [&](auto run, PixelFormat format, int) {
-    const bool packed_only =
-        format == PIX_FMT_GRAY16 || (internal && IsSubsampled(format)) || (fast && format == PIX_FMT_YUV420P);
+  ForKeys(engine_.resize, [&](auto run, PixelFormat format, int odd) {
+    const bool gray16 = format == PIX_FMT_GRAY16;
+    const bool packed_only = internal_ ? gray16 || IsSubsampled(format) : fast_ && format == PIX_FMT_YUV420P;
     return WithGaps(packed_only, [&](int gap) {
       const IMat in = Batch(format, 10, 12, gap);
-      IMat out = Batch(format, 2, 4, 2 * gap);
+      IMat out = Batch(format, 2, 4, 2 * gap), narrow = Batch(format, 2, 3, 0);
       Scatter(in);
-      SCOPED_TRACE(testing::Message() << "format " << format);
       // A pixel stands for three columns and five rows, and its middle is the middle of one of them.
       int status = run(in, out, INTERP_BILINEAR);
-      const bool corners = format == PIX_FMT_GRAY16;
       Compare(in, out, 0.01, [&](const Channel& from, int x, int y) {
-        return corners ? from.At(3 * x, 5 * y) : from.At(3 * x + 1, 5 * y + 2);
+        return gray16 ? from.At(3 * x, 5 * y) : from.At(3 * x + 1, 5 * y + 2);
       });
-      if (format == PIX_FMT_GRAY16 || format == PIX_FMT_RGB565) return status;
+      EXPECT_THROW(run(in, out, INTERP_NEAREST_POINT), base::ImageError);
+      if (!odd) {
+        EXPECT_THROW(run(in, narrow, INTERP_BILINEAR), base::ImageError);
+        EXPECT_THROW(run(narrow, out, INTERP_BILINEAR), base::ImageError);
+      }
+      if (gray16 || format == PIX_FMT_RGB565) return status;
       status |= run(in, out, INTERP_AREA);
       Compare(in, out, 1, [](const Channel& from, int x, int y) {
         double sum = 0;
@@ -352,24 +293,20 @@ TEST_P(AllEngines, ResizeByPointsOrAreas) {
 }
 
 TEST_P(AllEngines, WarpRisingPlanes) {
-  const ImageEngine& engine = *GetParam();
-  const bool fast = &engine == &FastcvCpuEngine(), portable = &engine == &VrkcvCpuEngine();
   const Matrix3x3 affine{{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0, 0, 1}}};
   const Matrix3x3 perspective{{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0.01f, -0.006f, 1}}};
-  const Scalar border{31, 247, 19, 230};
-
   const auto plane = [](const Channel& c, double x, double y) { return 35 * c.image + 10 * c.index + 4 * x + 5 * y; };
   const auto source = [&](const Matrix3x3& m, const Channel& c, int x, int y) {
-    const int scale = portable ? 1 : c.across;  // the portable engine leaves the third row as it is for chroma
+    const int scale = portable_ ? 1 : c.across;  // the portable engine leaves the third row as it is for chroma
     const double w = scale * (m[2][0] * x + m[2][1] * y) + 1;
     return std::pair((m[0][0] * x + m[0][1] * y + m[0][2] / c.across) / w,
                      (m[1][0] * x + m[1][1] * y + m[1][2] / c.down) / w);
   };
+
   const auto check = [&](FormatPair formats, const Matrix3x3& matrix, InterpType interp, BorderMode mode,
                          const Scalar& outside, auto warp) {
-    SCOPED_TRACE(testing::Message() << "format " << formats.first << " to " << formats.second << ", interpolation "
-                                    << interp << ", border " << mode);
-    return WithGaps(!portable && (!fast || IsSubsampled(formats.first)), [&](int gap) {
+    SCOPED_TRACE(testing::Message() << "interpolation " << interp << ", border " << mode);
+    return WithGaps(internal_ || (fast_ && IsSubsampled(formats.first)), [&](int gap) {
       const IMat in = Batch(formats.first, 16, 22, gap);
       IMat out = Batch(formats.second, 18, 26, 2 * gap);
       Fill(in, plane);
@@ -384,8 +321,8 @@ TEST_P(AllEngines, WarpRisingPlanes) {
         x = std::clamp(x, 0., right);
         y = std::clamp(y, 0., bottom);
         if (interp == INTERP_BILINEAR) return plane(from, x, y);
-        const bool halfway = std::abs(x - std::floor(x) - 0.5) < 0.05 || std::abs(y - std::floor(y) - 0.5) < 0.05;
-        return halfway ? NAN : plane(from, std::round(x), std::round(y));
+        const auto halfway = [](double place) { return std::abs(place - std::floor(place) - 0.5) < 0.05; };
+        return halfway(x) || halfway(y) ? NAN : plane(from, std::round(x), std::round(y));
       });
       return status;
     });
@@ -394,14 +331,14 @@ TEST_P(AllEngines, WarpRisingPlanes) {
     int status = 0;
     for (const BorderMode mode : {BORDER_CONSTANT, BORDER_REPLICATE}) {
       if (mode == BORDER_CONSTANT && IsSubsampled(formats.first)) continue;
-      if (mode == BORDER_REPLICATE && fast && &matrix == &affine) continue;
+      if (mode == BORDER_REPLICATE && fast_ && matrix == affine) continue;
       status |= check(formats, matrix, INTERP_BILINEAR, mode, outside, warp);
-      if (portable) status |= check(formats, matrix, INTERP_NEAREST_POINT, mode, outside, warp);
+      if (portable_) status |= check(formats, matrix, INTERP_NEAREST_POINT, mode, outside, warp);
     }
     return status;
   };
 
-  const Scalar first{border[0], border[0], border[0], border[0]};
+  const Scalar border{31, 247, 19, 230}, first{31, 31, 31, 31}, black{};
   const auto warp = [&](const Matrix3x3& matrix, const Scalar& outside) {
     return [&](auto run, FormatPair formats, int) {
       return check_all(formats, matrix, outside, [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
@@ -409,33 +346,34 @@ TEST_P(AllEngines, WarpRisingPlanes) {
       });
     };
   };
-  ForKeys(engine.warp_affine, warp(affine, fast ? Scalar{} : portable ? first : border));
-  ForKeys(engine.warp_perspective, warp(perspective, portable ? first : border));
-  ForKeys(engine.remap, [&](auto run, PixelFormat format, int) {
+  ForKeys(engine_.warp_affine, warp(affine, fast_ ? black : portable_ ? first : border));
+  ForKeys(engine_.warp_perspective, warp(perspective, portable_ ? first : border));
+  ForKeys(engine_.remap, [&](auto run, PixelFormat format, int) {
     if (format == PIX_FMT_NONE) return 0;
-    return check_all(Same(format), perspective, first,
-                     [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
-                       const DimArray size{out.Rows(), out.Cols()};
-                       const IMat columns(DEV_CPU, size, ELEMENT_TYPE_FLOAT), rows(DEV_CPU, size, ELEMENT_TYPE_FLOAT);
-                       const Channel whole = ChannelsOf(out)[0];
-                       for (int i = 0; i < size[0] * size[1]; ++i) {
-                         const auto [x, y] = source(perspective, whole, i % size[1], i / size[1]);
-                         columns.Data<float>()[i] = static_cast<float>(x);
-                         rows.Data<float>()[i] = static_cast<float>(y);
-                       }
-                       return run(in, out, columns, rows, interp, mode, border);
-                     });
+    const auto remap = [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
+      const DimArray size{out.Rows(), out.Cols()};
+      const IMat columns(DEV_CPU, size, ELEMENT_TYPE_FLOAT), rows(DEV_CPU, size, ELEMENT_TYPE_FLOAT);
+      const Channel whole = ChannelsOf(out)[0];
+      for (int i = 0; i < size[0] * size[1]; ++i) {
+        const auto [x, y] = source(perspective, whole, i % size[1], i / size[1]);
+        columns.Data<float>()[i] = static_cast<float>(x);
+        rows.Data<float>()[i] = static_cast<float>(y);
+      }
+      return run(in, out, columns, rows, interp, mode, border);
+    };
+    return check_all(Same(format), perspective, first, remap);
   });
 }
 
 TEST_P(AllEngines, BlurEveryChannel) {
-  const ImageEngine& engine = *GetParam();
-  const bool internal = &engine == &InternalCpuEngine();
   double taps[5], sum = 0;
-  for (int i = 0; i < 5; ++i) sum += taps[i] = std::exp(-(i - 2) * (i - 2) / (2 * 0.7 * 0.7));
+  for (int i = 0; i < 5; ++i) {
+    taps[i] = std::exp(-(i - 2) * (i - 2) / (2 * 0.7 * 0.7));
+    sum += taps[i];
+  }
   // Outside, the image goes on with its outermost pixels, or as in a mirror.
   const auto inside = [&](int place, int size) {
-    if (internal) return std::clamp(place, 0, size - 1);
+    if (internal_) return std::clamp(place, 0, size - 1);
     return place < 0 ? -place : place < size ? place : 2 * size - 2 - place;
   };
   const auto blurred = [&](const Channel& from, int x, int y) {
@@ -446,14 +384,14 @@ TEST_P(AllEngines, BlurEveryChannel) {
     }
     return value / (sum * sum);
   };
-  ForKeys(engine.gaussian_blur, [&](auto run, PixelFormat format, int) {
-    return WithGaps(&engine != &VrkcvCpuEngine(), [&](int gap) {
+  ForKeys(engine_.gaussian_blur, [&](auto run, PixelFormat format, int) {
+    return WithGaps(!portable_, [&](int gap) {
       const IMat in = Batch(format, 7, 11, gap), right = Batch(format, 7, 11, 0);
       IMat out = Batch(format, 7, 11, 2 * gap);
       Scatter(in);
       Scatter(right);
       // The internal engine blurs colours in place: a row sees those above it as they are then.
-      const bool in_place = internal && InfoOf(format).channels > 1;
+      const bool in_place = internal_ && InfoOf(format).channels > 1;
       const std::vector<Channel> from = ChannelsOf(in_place ? right : in), to = ChannelsOf(right);
       for (size_t k = 0; k < to.size(); ++k) {
         for (int y = 0; y < to[k].rows; ++y) {
@@ -463,10 +401,58 @@ TEST_P(AllEngines, BlurEveryChannel) {
         }
       }
       const int status = run(in, out, 5, 0.7f, BORDER_DEFAULT);
-      SCOPED_TRACE(testing::Message() << "format " << format);
-      Compare(right, out, 2, SameValue);
+      Compare(right, out, 2, ValueAt);
       return status;
     });
+  });
+}
+
+constexpr uint8_t kFill = 0x3F;  // four of them are the float 0.747
+
+TEST_P(AllEngines, StayInTheirImages) {
+  std::deque<std::vector<uint8_t>> buffers;  // of exactly the size of their images
+  const auto make = [&](PixelFormat format, int rows, int cols, uint8_t fill = kFill) {
+    const size_t size = IMat(DEV_CPU, 1, rows, cols, format).ByteSize();
+    return IMat(DEV_CPU, 1, rows, cols, format, buffers.emplace_back(size, fill).data());
+  };
+  const Matrix3x3 shrink{{{1.7f, 0.1f, -1}, {0.2f, 1.4f, -1}, {0, 0, 1}}};
+  ForKeys(engine_.cvt, [&](auto run, FormatPair key, int odd) {
+    IMat out = make(key.second, 6 + odd, 22 + odd);
+    return run(make(key.first, 6 + odd, 22 + odd), out);
+  });
+  ForKeys(engine_.resize, [&](auto run, PixelFormat format, int odd) {
+    IMat small = make(format, 4 + odd, 6 + odd), large = make(format, 10 + odd, 34 + odd);
+    const InterpType other = format == PIX_FMT_GRAY16 ? INTERP_BILINEAR : INTERP_AREA;
+    return run(make(format, 6 + odd, 22 + odd), small, INTERP_BILINEAR) |
+           run(make(format, 6 + odd, 22 + odd), large, other);
+  });
+  ForKeys(engine_.crop, [&](auto run, PixelFormat format, int odd) {
+    IMat out = make(format, 4 + odd, 18 + odd, 0);
+    const int status = run(make(format, 6 + odd, 22 + odd), out, 4, 2);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status;
+  });
+  ForKeys(engine_.rotate, [&](auto run, PixelFormat format, int odd) {
+    IMat out = make(format, 22 + odd, 6 + odd, 0);
+    const int status = run(make(format, 6 + odd, 22 + odd), out, 90);
+    EXPECT_THAT(Values<uint8_t>(out), testing::Each(kFill));
+    return status | run(make(format, 6 + odd, 22 + odd), out, 270);
+  });
+  ForKeys(engine_.flip, [&](auto run, PixelFormat format, int odd) {
+    IMat image = make(format, 6 + odd, 22 + odd);
+    return run(image, image, true) | run(image, image, false);
+  });
+  const auto warp = [&](BorderMode border) {
+    return [&, border](auto run, FormatPair key, int odd) {
+      IMat out = make(key.second, 6 + odd, 22 + odd);
+      return run(make(key.first, 6 + odd, 22 + odd), out, shrink, INTERP_BILINEAR, border, Scalar{});
+    };
+  };
+  ForKeys(engine_.warp_affine, warp(BORDER_CONSTANT));
+  ForKeys(engine_.warp_perspective, warp(BORDER_REPLICATE));
+  ForKeys(engine_.gaussian_blur, [&](auto run, PixelFormat format, int odd) {
+    IMat out = make(format, 6 + odd, 22 + odd);
+    return run(make(format, 6 + odd, 22 + odd), out, 5, 0.f, BORDER_DEFAULT);
   });
 }
 

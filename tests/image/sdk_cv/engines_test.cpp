@@ -192,16 +192,17 @@ TEST(FastEngine, WarpsWithBothBorders) {
   const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 2, 4, {10, 20, 30, 40, 50, 60, 70, 80});
   const Matrix3x3 shift{{{1, 0, 0.5f}, {0, 1, 0}, {0, 0, 1}}};
   const auto warp = [&](PixelFormat format, BorderMode mode, InterpType interp = INTERP_BILINEAR) {
-    return WarpPerspective(gray, shift, {4, 2}, format, interp, mode, {127, 0, 0, 0});
+    return WarpPerspective(gray, shift, {4, 2}, format, interp, mode, {383.5, 0, 0, 0});  // 127 in a byte
   };
   EXPECT_THAT(Values<uint8_t>(warp(PIX_FMT_GRAY8, BORDER_REPLICATE)), ElementsAre(15, 25, 35, 40, 55, 65, 75, 80));
   EXPECT_THAT(Values<uint8_t>(warp(PIX_FMT_GRAY8, BORDER_CONSTANT)), ElementsAre(15, 25, 35, 84, 55, 65, 75, 104));
   EXPECT_THAT(Values<float>(warp(PIX_FMT_GRAYF32, BORDER_CONSTANT)),
-              ElementsAre(15, 25, 35, 83.5f, 55, 65, 75, 103.5f));
+              ElementsAre(15, 25, 35, 211.75f, 55, 65, 75, 231.75f));
   EXPECT_THROW(warp(PIX_FMT_GRAY8, BORDER_REFLECT_101), base::ImageError);
   EXPECT_THROW(warp(PIX_FMT_GRAY8, BORDER_REPLICATE, INTERP_AREA), base::ImageError);
   EXPECT_THAT(Values<uint8_t>(WarpAffine(gray, shift, {4, 2}, PIX_FMT_GRAY8, INTERP_BILINEAR, BORDER_CONSTANT, {})),
               ElementsAre(15, 25, 35, 20, 55, 65, 75, 40));
+  EXPECT_THROW(WarpAffine(gray, shift, {4, 2}, PIX_FMT_GRAY8, INTERP_BILINEAR, BORDER_REPLICATE, {}), base::ImageError);
 }
 
 TEST(FastEngine, BlursWithAReflectedBorder) {

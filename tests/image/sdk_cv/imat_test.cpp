@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <memory>
 #include <numeric>
+#include <vector>
 
 #include "base/check.h"
 #include "image/sdk_cv/engine.h"
+#include "image/sdk_cv/operations.h"
 
 namespace sdk_cv {
 namespace {
@@ -72,8 +76,43 @@ TEST(IMat, CopiesBetweenLayouts) {
   in.CopyTo(separate);          // equal steps: with the gaps
   EXPECT_EQ(second[13], 37);
 
-  IMat other(DEV_CPU, 2, 3, 4, PIX_FMT_GRAY8);
+  IMat other(DEV_CPU, 2, 3, 4, PIX_FMT_GRAY8), wide(DEV_CPU, in.Dims(), ELEMENT_TYPE_UINT16);
   EXPECT_THROW(in.CopyTo(other), base::ImageError);
+  EXPECT_THROW(in.CopyTo(wide), base::ImageError);
+  const IMat planes(DEV_CPU, 1, 2, 2, PIX_FMT_YUV420P);
+  IMat apart(DEV_CPU, 1, 2, 2, PIX_FMT_YUV420P, {12, 4, 1, 1});
+  EXPECT_THROW(planes.CopyTo(apart), base::ImageError);
+}
+
+TEST(IMat, CopiesOnlyTheElementsOfARegion) {
+  const auto copied = [](bool from_region, bool to_region) {
+    std::vector<uint8_t> source = Counting(2 * 3), target(2 * 3, 0xEE);
+    IMat from(DEV_CPU, 1, 2, 3, PIX_FMT_GRAY8, source.data()), to(DEV_CPU, 1, 2, 3, PIX_FMT_GRAY8, target.data());
+    const IMat narrow_from(DEV_CPU, 1, 2, 2, PIX_FMT_GRAY8, source.data(), {6, 3, 1, 1});
+    IMat narrow_to(DEV_CPU, 1, 2, 2, PIX_FMT_GRAY8, target.data(), {6, 3, 1, 1});
+    const DimArray start{0, 0, 0, 0}, size{1, 2, 2, 1};
+    IMat part = to.Region(start, size);
+    (from_region ? from.Region(start, size) : narrow_from).CopyTo(to_region ? part : narrow_to);
+    return target;
+  };
+  const std::vector<uint8_t> elements{0, 1, 0xEE, 3, 4, 0xEE};
+  EXPECT_EQ(copied(true, true), elements);
+  EXPECT_EQ(copied(true, false), elements);
+  EXPECT_EQ(copied(false, true), elements);
+  EXPECT_EQ(copied(false, false), Counting(6));  // two whole images: with the gaps
+}
+
+TEST(IMat, KeepsTheOwnersOfItsMemory) {
+  const auto first = std::make_shared<std::array<uint8_t, 4>>(), second = std::make_shared<std::array<uint8_t, 4>>();
+  IMat one;
+  {
+    const IMat both(DEV_CPU, 2, 2, PIX_FMT_GRAY8, {first->data(), second->data()}, {first, second});
+    EXPECT_EQ(first.use_count(), 2);
+    one = both.GetImage(1);
+  }
+  EXPECT_EQ(one.Data(), second->data());
+  EXPECT_EQ(first.use_count(), 1);
+  EXPECT_EQ(second.use_count(), 2);
 }
 
 TEST(IMat, DefaultStepsArePaddedOnRequest) {
@@ -89,6 +128,7 @@ TEST(IMat, DefaultStepsArePaddedOnRequest) {
   const IMat dense(DEV_CPU, 2, 3, 5, PIX_FMT_GRAY8);
   EXPECT_TRUE(dense.Contiguous());
   EXPECT_EQ(dense.CreateLike(DEV_CPU, StepMode::kDefault).Steps(), (DimArray{32, 8, 1, 1}));
+  EXPECT_EQ(CvtColor(dense, PIX_FMT_BGR24).Steps(), (DimArray{96, 24, 3, 1}));
   context.align = false;
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/check.h"
+#include "image/sdk_cv/formats.h"
 #include "test_images.h"
 
 using testing::ElementsAre;
@@ -25,7 +26,7 @@ IMat Tensor(const DimArray& dims, const std::vector<T>& values, ElementType type
   return m;
 }
 
-TEST(Operations, ReturnTheInputWhenThereIsNothingToDo) {
+TEST(Operations, KeepTheImageWhenThereIsNothingToDo) {
   const IMat in = Image(PIX_FMT_UYVY, 1, 2, {1, 2, 3, 4});  // no engine resizes or rotates it
   const auto same = [&](auto operation) {
     int status = 0;
@@ -38,12 +39,31 @@ TEST(Operations, ReturnTheInputWhenThereIsNothingToDo) {
   same([&](int* status) { return Rotate(in, 0, DEV_DEFAULT, status); });
   same([&](int* status) { return ConvertType(in, ELEMENT_TYPE_UINT16, DEV_DEFAULT, status); });
   same([&](int* status) { return ConvertLayout(in, NHWC, NHWC, DEV_DEFAULT, status); });
+
+  const auto copied = [&](auto operation) {
+    IMat out = Image(PIX_FMT_UYVY, 1, 2, {0, 0, 0, 0});
+    operation(out);
+    EXPECT_EQ(Values<uint8_t>(out), Values<uint8_t>(in));
+  };
+  copied([&](IMat& out) { CvtColor(in, out); });
+  copied([&](IMat& out) { Resize(in, out, INTERP_AREA); });
+  copied([&](IMat& out) { Crop(in, 0, 0, out); });
+  copied([&](IMat& out) { Rotate(in, 0, out); });
+}
+
+TEST(Operations, KnowWhichFormatsTheyConvert) {
+  EXPECT_TRUE(CanConvert(PIX_FMT_NV12, PIX_FMT_RGBA));   // the fast engine
+  EXPECT_TRUE(CanConvert(PIX_FMT_YUYV, PIX_FMT_BGR24));  // the internal engine
+  EXPECT_FALSE(CanConvert(PIX_FMT_BGR24, PIX_FMT_YUYV));
+  EXPECT_FALSE(CanConvert(PIX_FMT_BGRF, PIX_FMT_BGRPF));  // only the portable engine
 }
 
 TEST(Operations, MakeANewImageOrFillAGivenOne) {
-  const IMat gray = Image(PIX_FMT_GRAY8, 2, 3, {1, 2, 3, 4, 5, 6, 10, 20, 30, 40, 50, 60});
-  const IMat bgr = Image(PIX_FMT_BGR24, 1, 1, {1, 2, 3, 4, 5, 6}), row = Image(PIX_FMT_GRAY8, 1, 4, {0, 100, 0, 0});
-  const IMat planes = Tensor<uint8_t>({2, 2, 1, 2}, {1, 2, 3, 4, 5, 6, 7, 8}, ELEMENT_TYPE_UINT8);
+  const auto apart = [](const IMat& m) { return m.To(DEV_CPU, StepMode::kDense, BufferMode::kSeparate); };
+  const IMat gray = apart(Image(PIX_FMT_GRAY8, 2, 3, {1, 2, 3, 4, 5, 6, 10, 20, 30, 40, 50, 60}));
+  const IMat bgr = apart(Image(PIX_FMT_BGR24, 1, 1, {1, 2, 3, 4, 5, 6})),
+             row = Image(PIX_FMT_GRAY8, 1, 4, {0, 100, 0, 0});
+  const IMat planes = apart(Tensor<uint8_t>({2, 2, 1, 2}, {1, 2, 3, 4, 5, 6, 7, 8}, ELEMENT_TYPE_UINT8));
   const IMat columns = Tensor<float>({1, 2}, {2, 0}, ELEMENT_TYPE_FLOAT);
   const IMat rows = Tensor<float>({1, 2}, {0, 1}, ELEMENT_TYPE_FLOAT);
   const Use portable(&Context::engine_remap, VrkcvCpuEngine());  // no other engine serves it
@@ -162,6 +182,7 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
     EXPECT_EQ(status, 0);
     EXPECT_EQ(made.Dims(), given.Dims());
     EXPECT_EQ(made.Format(), given.Format());
+    EXPECT_EQ(made.Separate(), made.Number() == 2);  // as the input
     IMat out = given;
     fill(out);
     const auto near = Pointwise(FloatNear(1e-5f), values);
@@ -233,6 +254,9 @@ TEST(ConvertType, NamesTheFormatOfTheSameChannels) {
   for (const auto& [bytes, floats] : kPairs) {
     EXPECT_EQ(ConvertType(IMat(DEV_CPU, 1, 2, 3, bytes), ELEMENT_TYPE_FLOAT).Format(), floats);
     EXPECT_EQ(ConvertType(IMat(DEV_CPU, 1, 2, 3, floats), ELEMENT_TYPE_UINT8).Format(), bytes);
+    if (InfoOf(floats).as_float == PIX_FMT_NONE) continue;  // pixels of several channels are not normalised
+    EXPECT_EQ(Normalize(IMat(DEV_CPU, 1, 2, 3, bytes), {}, {1, 1, 1}).Format(), floats);
+    EXPECT_EQ(Normalize(IMat(DEV_CPU, 1, 2, 3, floats), {}, {1, 1, 1}).Format(), floats);
   }
 }
 
@@ -244,6 +268,18 @@ TEST(ConvertType, ChangesTheLayoutAsWell) {
   EXPECT_EQ(pixels.ElemType(), ELEMENT_TYPE_FLOAT);
   EXPECT_THAT(Values<float>(pixels), ElementsAre(1, 3, 2, 4, 5, 7, 6, 8));
   EXPECT_EQ(status, 0);
+  ConvertType(planes, NCHW, NHWC, ELEMENT_TYPE_UINT8, DEV_CPU, DEV_DEFAULT, &status);
+  EXPECT_EQ(status, 0);
+  ConvertType(planes, NCHW, NCHW, ELEMENT_TYPE_UINT8, DEV_CPU, DEV_DEFAULT, &status);
+  EXPECT_EQ(status, 2);
+}
+
+TEST(Flip, WorksInTheMemoryThatItTakesOver) {
+  IMat image = Image(PIX_FMT_GRAY8, 1, 2, {1, 2});
+  const uint8_t* memory = image.Data();
+  const IMat flipped = Flip(std::move(image), true);
+  EXPECT_EQ(flipped.Data(), memory);
+  EXPECT_THAT(Values<uint8_t>(flipped), ElementsAre(2, 1));
 }
 
 TEST(ConvertLayout, MovesChannelsAndBack) {
@@ -322,15 +358,22 @@ TEST(CropView, SharesThePixelsWhereItCan) {
 class OtherDevice : public DeviceContextCPU {
  public:
   struct DeviceSide : SyncObject {
-    void SyncWrite(const AbstractDeviceContext&, bool from_device, bool) override { EXPECT_TRUE(from_device); }
+    void SyncWrite(const AbstractDeviceContext&, bool from_device, bool asyncly) override {
+      EXPECT_TRUE(from_device);
+      pending = asyncly;
+    }
     void Sync(const AbstractDeviceContext&, bool from_device) override { EXPECT_TRUE(from_device); }
+    bool IsDone(const AbstractDeviceContext&) override { return !pending; }
+    bool pending = false;
   };
   OtherDevice() { device_ = DEV_CUDA; }
   std::shared_ptr<SyncObject> CreateSyncObject(const std::vector<Buffer>&) const override {
-    return std::make_shared<DeviceSide>();
+    images.push_back(std::make_shared<DeviceSide>());
+    return images.back();
   }
   void Synchronize() override { ++waits; }
   int waits = 0;
+  mutable std::vector<std::shared_ptr<SyncObject>> images;  // in the order of their making
 };
 
 int Invert(const IMat& in, IMat& out) {
@@ -339,7 +382,18 @@ int Invert(const IMat& in, IMat& out) {
   for (size_t i = 0; i < in.ByteSize(); ++i) out.Data()[3 * i] = static_cast<uint8_t>(~in.Data()[i]);
   return 0;
 }
+int Exchange(const IMat&, IMat& image, bool) {
+  EXPECT_EQ(image.Device(), DEV_CUDA);
+  std::swap(image.Data()[0], image.Data()[1]);
+  return 0;
+}
+int TakeMaps(const IMat&, IMat&, const IMat& map1, const IMat& map2, InterpType, BorderMode, const Scalar&) {
+  return map1.Device() != DEV_CUDA || map2.Device() != DEV_CUDA;
+}
 constexpr EngineFunction<FormatPair> kInvert[] = {{{{PIX_FMT_GRAY8, PIX_FMT_BGR24}}, Invert}};
+constexpr EngineFunction<PixelFormat, bool> kExchange[] = {{{PIX_FMT_GRAY8}, Exchange}};
+constexpr EngineFunction<PixelFormat, const IMat&, const IMat&, InterpType, BorderMode, const Scalar&> kTakeMaps[] = {
+    {{PIX_FMT_GRAY8}, TakeMaps}};
 
 TEST(Engines, CanWorkOnAnotherDevice) {
   Context& context = Context::Instance();
@@ -347,21 +401,41 @@ TEST(Engines, CanWorkOnAnotherDevice) {
   context.devices[DEV_CUDA].reset(device);
   ImageEngine engine{"other", {DEV_CUDA}, true, true};
   engine.cvt = kInvert;
-  context.engine_cvt = &engine;
+  engine.flip = kExchange;
+  engine.remap = kTakeMaps;
+  {
+    const Use convert(&Context::engine_cvt, engine), flip(&Context::engine_flip, engine);
+    const Use remap(&Context::engine_remap, engine);
 
-  const IMat gray = Image(PIX_FMT_GRAY8, 1, 2, {1, 2});
-  IMat bgr = Image(PIX_FMT_BGR24, 1, 2, {0, 0, 0, 0, 0, 0});
-  CvtColor(gray, bgr);
-  EXPECT_THAT(Values<uint8_t>(bgr), ElementsAre(254, testing::_, testing::_, 253, testing::_, testing::_));
-  EXPECT_EQ(device->waits, 1);
-  int status = 1;
-  EXPECT_EQ(CvtColor(gray, PIX_FMT_BGR24, DEV_DEFAULT, &status).Device(), DEV_CUDA);
-  EXPECT_EQ(status, 1);  // still running
-  EXPECT_EQ(device->waits, 1);
-  EXPECT_THROW(CvtColor(gray, PIX_FMT_BGR24, DEV_CPU), base::ImageError);
-  EXPECT_THROW(CvtColor(gray, PIX_FMT_RGB24), base::ImageError);
+    IMat gray = Image(PIX_FMT_GRAY8, 1, 2, {1, 2});
+    IMat bgr = Image(PIX_FMT_BGR24, 1, 2, {0, 0, 0, 0, 0, 0});
+    CvtColor(gray, bgr);
+    EXPECT_THAT(Values<uint8_t>(bgr), ElementsAre(254, testing::_, testing::_, 253, testing::_, testing::_));
+    EXPECT_EQ(device->waits, 1);
+    Flip(gray, true);
+    EXPECT_THAT(Values<uint8_t>(gray), ElementsAre(2, 1));
+    EXPECT_EQ(device->waits, 2);
 
-  context.engine_cvt = nullptr;
+    // Still running, and what it reads is kept.
+    int status = 1;
+    device->images.clear();
+    IMat running = CvtColor(gray, PIX_FMT_BGR24, DEV_DEFAULT, &status);
+    EXPECT_EQ(running.Device(), DEV_CUDA);
+    EXPECT_EQ(status, 1);
+    EXPECT_FALSE(running.IsSyncDone());
+    EXPECT_EQ(device->images[0]->dependencies_.size(), 1u);
+    device->images.clear();
+    const IMat maps(DEV_CPU, {1, 2}, ELEMENT_TYPE_FLOAT);
+    Remap(gray, maps, maps, INTERP_BILINEAR, BORDER_CONSTANT, {}, DEV_DEFAULT, &status);
+    EXPECT_TRUE(std::any_of(device->images.begin(), device->images.end(),
+                            [](const auto& image) { return image->dependencies_.size() == 3; }));
+    EXPECT_EQ(device->waits, 2);
+
+    EXPECT_THROW(CvtColor(gray, PIX_FMT_BGR24, DEV_CPU), base::ImageError);
+    EXPECT_THROW(CvtColor(gray, PIX_FMT_RGB24), base::ImageError);
+    const IMat tensor = Tensor<uint8_t>({1, 2, 1, 2}, {1, 2, 3, 4}, ELEMENT_TYPE_UINT8);
+    EXPECT_EQ(ConvertType(tensor, NCHW, NHWC, ELEMENT_TYPE_FLOAT, DEV_CUDA).Device(), DEV_CUDA);
+  }
   context.devices[DEV_CUDA].reset();
 }
 

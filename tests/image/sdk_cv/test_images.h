@@ -22,7 +22,7 @@ IMat Image(PixelFormat format, int rows, int cols, const std::vector<T>& values)
 
 template <class T>
 std::vector<T> Values(const IMat& m) {
-  const IMat dense = m.To(DEV_CPU);
+  const IMat dense = m.To(DEV_CPU, StepMode::kDense, BufferMode::kOne);
   return {dense.Data<T>(), dense.Data<T>() + dense.ByteSize() / sizeof(T)};
 }
 
