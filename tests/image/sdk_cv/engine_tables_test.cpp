@@ -20,7 +20,9 @@ namespace sdk_cv {
 namespace {
 
 bool IsSubsampled(PixelFormat format) { return InfoOf(format).layout == PixelLayout::kSubsampled; }
-bool HasChroma(PixelFormat format) { return IsSubsampled(format) || format == PIX_FMT_YUYV || format == PIX_FMT_UYVY; }
+bool HasChroma(PixelFormat format) {
+  return IsSubsampled(format) || InfoOf(format).layout == PixelLayout::kPackedPairs;
+}
 
 // The values of one kind in an image: all of its blue, its luma, its U.
 struct Channel {
@@ -141,6 +143,14 @@ int WithGaps(bool packed_only, Test test) {
   return test(packed_only ? 0 : 8);
 }
 
+// Calls run(a 4:2:0 image that has no chroma for its last column), which has to refuse it.
+template <class Run>
+void RefuseOddWidth(PixelFormat format, Run run) {
+  if (!IsSubsampled(format)) return;
+  IMat narrow = Batch(format, 10, 13, 0);
+  EXPECT_THROW(run(narrow), base::ImageError);
+}
+
 class AllEngines : public testing::TestWithParam<const ImageEngine*> {
  protected:
   // Answers run(function, key, 1 when images of the format can have odd sides) for all rows of a table.
@@ -202,6 +212,13 @@ TEST_P(AllEngines, ShowOneColourAlikeInEveryFormat) {
   ForKeys(engine_.cvt, [&](auto run, FormatPair key, int) {
     const auto [from, to] = key;
     if (from == PIX_FMT_RGB565 || to == PIX_FMT_RGB565) return 0;  // the engines have different ones
+    if (internal_ && from != PIX_FMT_GRAY8 && to != PIX_FMT_GRAY8) {
+      RefuseOddWidth(from, [&](IMat& narrow) {
+        IMat out = Batch(to, 10, 13, 0);
+        return run(narrow, out);
+      });
+      RefuseOddWidth(to, [&](IMat& narrow) { return run(Batch(from, 10, 13, 0), narrow); });
+    }
     const bool three_planes = from == PIX_FMT_YUV420P || to == PIX_FMT_YUV420P;
     const bool packed_only = internal_ ? key != FormatPair(PIX_FMT_BGR24, PIX_FMT_RGBA) : fast_ && three_planes;
     return WithGaps(packed_only, [&](int gap) {
@@ -236,11 +253,13 @@ TEST_P(AllEngines, MovePixels) {
   };
   ForKeys(engine_.crop, [&](auto run, PixelFormat format, int) {
     const bool packed_only = internal_ ? IsSubsampled(format) : fast_ && format == PIX_FMT_YUV420P;
+    if (internal_) RefuseOddWidth(format, [&](IMat& narrow) { return run(narrow, narrow, 0, 0); });
     const auto crop = [&](const IMat& in, IMat& out) { return run(in, out, 6, 2); };
     return move(4, 6, packed_only, format, crop,
                 [](const Channel& c, int x, int y) { return Place(x + 6 / c.across, y + 2 / c.down); });
   });
   ForKeys(engine_.rotate, [&](auto run, PixelFormat format, int) {
+    if (!portable_) RefuseOddWidth(format, [&](IMat& narrow) { return run(narrow, narrow, 180); });
     const auto rotate = [&](int rows, int cols, int degree, auto source) {
       const auto turn = [&](const IMat& in, IMat& out) { return run(in, out, degree); };
       return move(rows, cols, !portable_ && IsSubsampled(format), format, turn, source);
@@ -250,6 +269,7 @@ TEST_P(AllEngines, MovePixels) {
            rotate(14, 10, 270, [](const Channel& c, int x, int y) { return Place(c.cols - 1 - y, x); });
   });
   ForKeys(engine_.flip, [&](auto run, PixelFormat format, int) {
+    if (internal_) RefuseOddWidth(format, [&](IMat& narrow) { return run(narrow, narrow, true); });
     const auto flip = [&](bool horizontal, auto source) {
       const auto in_place = [&](const IMat&, IMat& out) {
         Scatter(out);
@@ -263,12 +283,12 @@ TEST_P(AllEngines, MovePixels) {
 }
 
 TEST_P(AllEngines, ResizeByPointsOrAreas) {
-  ForKeys(engine_.resize, [&](auto run, PixelFormat format, int odd) {
+  ForKeys(engine_.resize, [&](auto run, PixelFormat format, int) {
     const bool gray16 = format == PIX_FMT_GRAY16;
     const bool packed_only = internal_ ? gray16 || IsSubsampled(format) : fast_ && format == PIX_FMT_YUV420P;
     return WithGaps(packed_only, [&](int gap) {
       const IMat in = Batch(format, 10, 12, gap);
-      IMat out = Batch(format, 2, 4, 2 * gap), narrow = Batch(format, 2, 3, 0);
+      IMat out = Batch(format, 2, 4, 2 * gap);
       Scatter(in);
       // A pixel stands for three columns and five rows, and its middle is the middle of one of them.
       int status = run(in, out, INTERP_BILINEAR);
@@ -276,10 +296,8 @@ TEST_P(AllEngines, ResizeByPointsOrAreas) {
         return gray16 ? from.At(3 * x, 5 * y) : from.At(3 * x + 1, 5 * y + 2);
       });
       EXPECT_THROW(run(in, out, INTERP_NEAREST_POINT), base::ImageError);
-      if (!odd) {
-        EXPECT_THROW(run(in, narrow, INTERP_BILINEAR), base::ImageError);
-        EXPECT_THROW(run(narrow, out, INTERP_BILINEAR), base::ImageError);
-      }
+      RefuseOddWidth(format, [&](IMat& narrow) { return run(narrow, out, INTERP_BILINEAR); });
+      RefuseOddWidth(format, [&](IMat& narrow) { return run(in, narrow, INTERP_BILINEAR); });
       if (gray16 || format == PIX_FMT_RGB565) return status;
       status |= run(in, out, INTERP_AREA);
       Compare(in, out, 1, [](const Channel& from, int x, int y) {
@@ -341,6 +359,9 @@ TEST_P(AllEngines, WarpRisingPlanes) {
   const Scalar border{31, 247, 19, 230}, first{31, 31, 31, 31}, black{};
   const auto warp = [&](const Matrix3x3& matrix, const Scalar& outside) {
     return [&](auto run, FormatPair formats, int) {
+      RefuseOddWidth(formats.first, [&](IMat& narrow) {
+        return run(narrow, narrow, matrix, INTERP_BILINEAR, BORDER_REPLICATE, border);
+      });
       return check_all(formats, matrix, outside, [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
         return run(in, out, matrix, interp, mode, border);
       });

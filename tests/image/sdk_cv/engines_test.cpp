@@ -62,8 +62,10 @@ TEST(PortableEngine, Remaps) {
 
   const IMat tensor(DEV_CPU, {2, 2, 4, 2}, ELEMENT_TYPE_FLOAT);
   std::iota(tensor.Data<float>(), tensor.Data<float>() + 32, 0.f);
-  const IMat out = Remap(tensor, columns, rows, INTERP_BILINEAR, BORDER_CONSTANT, {7.9, 200});
-  EXPECT_EQ(out.Dims(), (DimArray{2, 1, 3, 2}));
+  const IMat upright_columns(DEV_CPU, {3, 1}, ELEMENT_TYPE_FLOAT, columns.Data());
+  const IMat upright_rows(DEV_CPU, {3, 1}, ELEMENT_TYPE_FLOAT, rows.Data());
+  const IMat out = Remap(tensor, upright_columns, upright_rows, INTERP_BILINEAR, BORDER_CONSTANT, {7.9, 200});
+  EXPECT_EQ(out.Dims(), (DimArray{2, 3, 1, 2}));
   EXPECT_THAT(Values<float>(out), ElementsAre(12, 13, 1, 2, 7.9f, 7.9f, 28, 29, 17, 18, 7.9f, 7.9f));
 }
 
@@ -88,6 +90,7 @@ TEST(PortableEngine, WarpsAsItsBorderSays) {
   };
   EXPECT_THAT(warp(BORDER_CONSTANT), ElementsAre(20, 30, 44));
   EXPECT_THAT(warp(BORDER_REPLICATE), ElementsAre(20, 30, 30));
+  EXPECT_THAT(warp(static_cast<BorderMode>(5)), ElementsAre(20, 30, 0));  // transparent to the kernels
   EXPECT_THROW(warp(BORDER_MAX), base::ImageError);
   EXPECT_THROW(warp(static_cast<BorderMode>(7)), base::ImageError);
 }

@@ -60,7 +60,9 @@ TEST(IMat, CopiesBetweenLayouts) {
   const IMat in(DEV_CPU, 2, 3, 5, PIX_FMT_GRAY8, padded.data(), {24, 8, 1, 1});
   EXPECT_FALSE(in.Contiguous());
 
-  const IMat dense = in.To(DEV_CPU);
+  bool pending = true;
+  const IMat dense = in.To(DEV_CPU, StepMode::kDense, BufferMode::kSame, &pending);
+  EXPECT_FALSE(pending);
   EXPECT_EQ(dense.ByteSize(), 30u);
   for (int i = 0; i < 2; ++i) {
     for (int y = 0; y < 3; ++y) {
@@ -86,20 +88,21 @@ TEST(IMat, CopiesBetweenLayouts) {
 
 TEST(IMat, CopiesOnlyTheElementsOfARegion) {
   const auto copied = [](bool from_region, bool to_region) {
-    std::vector<uint8_t> source = Counting(2 * 3), target(2 * 3, 0xEE);
-    IMat from(DEV_CPU, 1, 2, 3, PIX_FMT_GRAY8, source.data()), to(DEV_CPU, 1, 2, 3, PIX_FMT_GRAY8, target.data());
-    const IMat narrow_from(DEV_CPU, 1, 2, 2, PIX_FMT_GRAY8, source.data(), {6, 3, 1, 1});
-    IMat narrow_to(DEV_CPU, 1, 2, 2, PIX_FMT_GRAY8, target.data(), {6, 3, 1, 1});
+    std::vector<uint8_t> source = Counting(12), target(12, 0xEE);
+    const IMat from(DEV_CPU, 1, 2, 3, PIX_FMT_GRAY16, source.data()),
+        to(DEV_CPU, 1, 2, 3, PIX_FMT_GRAY16, target.data());
+    const IMat narrow_from(DEV_CPU, 1, 2, 2, PIX_FMT_GRAY16, source.data(), from.Steps());
+    IMat narrow_to(DEV_CPU, 1, 2, 2, PIX_FMT_GRAY16, target.data(), from.Steps());
     const DimArray start{0, 0, 0, 0}, size{1, 2, 2, 1};
     IMat part = to.Region(start, size);
     (from_region ? from.Region(start, size) : narrow_from).CopyTo(to_region ? part : narrow_to);
     return target;
   };
-  const std::vector<uint8_t> elements{0, 1, 0xEE, 3, 4, 0xEE};
+  const std::vector<uint8_t> elements{0, 1, 2, 3, 0xEE, 0xEE, 6, 7, 8, 9, 0xEE, 0xEE};
   EXPECT_EQ(copied(true, true), elements);
   EXPECT_EQ(copied(true, false), elements);
   EXPECT_EQ(copied(false, true), elements);
-  EXPECT_EQ(copied(false, false), Counting(6));  // two whole images: with the gaps
+  EXPECT_EQ(copied(false, false), Counting(12));  // two whole images: with the gaps
 }
 
 TEST(IMat, KeepsTheOwnersOfItsMemory) {
@@ -163,6 +166,8 @@ TEST(IMat, ViewsShareTheirPixels) {
   EXPECT_EQ(part.Data(), bytes.data() + 60 + 18);
   EXPECT_FALSE(part.Contiguous());
   const IMat copy = part.To(DEV_CPU);
+  EXPECT_FALSE(copy.GetRep()->region_);
+  EXPECT_FALSE(image.GetImage(1).GetRep()->region_);
   EXPECT_EQ(copy.Data()[6], 60 + 33);
   EXPECT_EQ(image.GetImage(1).Data(), bytes.data() + 60);
   EXPECT_THROW(image.GetImage(2), base::ImageError);

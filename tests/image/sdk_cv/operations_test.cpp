@@ -284,14 +284,16 @@ TEST(Flip, WorksInTheMemoryThatItTakesOver) {
 
 TEST(ConvertLayout, MovesChannelsAndBack) {
   const auto check = []<class T>(ElementType type, T first) {
-    std::vector<T> values(2 * 3 * 2 * 2);
+    std::vector<T> values(2 * 3 * 2 * 4);
     std::iota(values.begin(), values.end(), first);
-    const IMat planes = Tensor({2, 3, 2, 2}, values, type);
+    const IMat planes = Tensor({2, 3, 2, 4}, values, type);
     const IMat pixels = ConvertLayout(planes, NCHW, NHWC);
-    EXPECT_EQ(pixels.Dims(), (DimArray{2, 2, 2, 3}));
-    EXPECT_EQ(Values<T>(pixels)[1], values[4]);
-    EXPECT_EQ(Values<T>(pixels)[12 + 5], values[12 + 9]);
-    EXPECT_EQ(Values<T>(ConvertLayout(pixels, NHWC, NCHW)), values);
+    EXPECT_EQ(pixels.Dims(), (DimArray{2, 2, 4, 3}));
+    EXPECT_EQ(Values<T>(pixels)[1], values[8]);
+    EXPECT_EQ(Values<T>(pixels)[24 + 5], values[24 + 17]);
+    const IMat back = ConvertLayout(pixels, NHWC, NCHW);
+    EXPECT_EQ(back.Dims(), planes.Dims());
+    EXPECT_EQ(Values<T>(back), values);
   };
   check(ELEMENT_TYPE_UINT8, uint8_t{0xF0});
   check(ELEMENT_TYPE_UINT16, uint16_t{0xFFF0});
