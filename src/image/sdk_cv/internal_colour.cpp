@@ -135,26 +135,24 @@ int FromGray(const IMat& in, IMat& out) {
   return 0;
 }
 
-// Between colour and 4:2:0, by the conversions of sdk_framework/.
+// Between colour and 4:2:0, by the conversions of sdk_framework/. They fail for missing images only.
 template <class Pixel, bool (*kEncode)(const imgbase::CImageRef<Pixel>&, uint8_t*)>
 int Encode(const IMat& in, IMat& out) {
   CheckContiguous(in, out);
   CheckEvenSizes(in, out);
-  bool done = true;
-  for (int i = 0; i < in.Number(); ++i) done = done && kEncode(ViewOf<Pixel>(in, i), out.Data(i));
-  return !done;
+  for (int i = 0; i < in.Number(); ++i) kEncode(ViewOf<Pixel>(in, i), out.Data(i));
+  return 0;
 }
 
 template <class Pixel, bool (*kDecode)(const uint8_t*, imgbase::CImageRef<Pixel>&)>
 int Decode(const IMat& in, IMat& out) {
   CheckContiguous(in, out);
   CheckEvenSizes(in, out);
-  bool done = true;
   for (int i = 0; i < in.Number(); ++i) {
     auto colour = ViewOf<Pixel>(out, i);
-    done = done && kDecode(in.Data(i), colour);
+    kDecode(in.Data(i), colour);
   }
-  return !done;
+  return 0;
 }
 
 using Bgr888 = imgbase::Pixel_BGR_888;

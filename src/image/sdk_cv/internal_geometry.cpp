@@ -163,10 +163,8 @@ constexpr EngineFunction<PixelFormat, int, float, BorderMode> kGaussianBlur[] = 
 };
 constexpr WarpFunction kWarp[] = {
     {{Same(PIX_FMT_GRAY8)}, Warp<uint8_t>},
-    {{Same(PIX_FMT_BGR24)}, Warp<imgbase::Pixel_BGR_888>},
-    {{Same(PIX_FMT_RGB24)}, Warp<imgbase::Pixel_RGB_888>},
-    {{Same(PIX_FMT_RGBA)}, Warp<imgbase::Pixel_RGBA_8888>},
-    {{Same(PIX_FMT_BGRA)}, Warp<imgbase::Pixel_BGRA_8888>},
+    {{Same(PIX_FMT_BGR24), Same(PIX_FMT_RGB24)}, Warp<Bgr>},
+    {{Same(PIX_FMT_BGRA), Same(PIX_FMT_RGBA)}, Warp<Bgra>},
     {{{PIX_FMT_GRAY8, PIX_FMT_GRAYF32}}, Warp<uint8_t, float>},
 };
 
