@@ -135,7 +135,7 @@ int FromGray(const IMat& in, IMat& out) {
   return 0;
 }
 
-// Between colour and 4:2:0, by the conversions of sdk_framework/. They fail for missing images only.
+// Between colour and 4:2:0, by the conversions of sdk_framework/. They refuse missing images only.
 template <class Pixel, bool (*kEncode)(const imgbase::CImageRef<Pixel>&, uint8_t*)>
 int Encode(const IMat& in, IMat& out) {
   CheckContiguous(in, out);

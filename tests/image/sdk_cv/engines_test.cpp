@@ -70,7 +70,7 @@ TEST(PortableEngine, Remaps) {
 }
 
 TEST(PortableEngine, NormalizesEveryChannel) {
-  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 1, 2, {130, 68, 10, 128, 64, 0, 132, 72, 20, 126, 60, 30});
+  const IMat bgr = Image<uint8_t>(PIX_FMT_BGR24, 2, 1, {130, 68, 10, 128, 64, 0, 132, 72, 20, 126, 60, 30});
   const Use normalize(&Context::engine_normalize, VrkcvCpuEngine());
   EXPECT_THAT(Values<float>(Normalize(bgr, {128, 64, 0, 0}, {2, 4, 1, 1})),
               testing::Pointwise(testing::FloatNear(1e-4f), {1, 1, 10, 0, 0, 0, 2, 2, 20, -1, -1, 30}));
@@ -84,13 +84,13 @@ TEST(PortableEngine, WarpsAsItsBorderSays) {
   const Use portable(&Context::engine_warp_perspective, VrkcvCpuEngine());
   const IMat gray = Image<uint8_t>(PIX_FMT_GRAY8, 1, 3, {10, 20, 30});
   const Matrix3x3 shift{{{1, 0, 1}, {0, 1, 0}, {0, 0, 1}}};
-  const auto warp = [&](BorderMode mode) {
-    return Values<float>(
-        WarpPerspective(gray, shift, {3, 1}, PIX_FMT_GRAYF32, INTERP_NEAREST_POINT, mode, {300, 0, 0, 0}));
+  const auto warp = [&](BorderMode mode, InterpType interp = INTERP_NEAREST_POINT) {
+    return Values<float>(WarpPerspective(gray, shift, {3, 1}, PIX_FMT_GRAYF32, interp, mode, {300, 0, 0, 0}));
   };
   EXPECT_THAT(warp(BORDER_CONSTANT), ElementsAre(20, 30, 44));
   EXPECT_THAT(warp(BORDER_REPLICATE), ElementsAre(20, 30, 30));
   EXPECT_THAT(warp(static_cast<BorderMode>(5)), ElementsAre(20, 30, 0));  // transparent to the kernels
+  EXPECT_THROW(warp(BORDER_CONSTANT, INTERP_AREA), base::ImageError);
   EXPECT_THROW(warp(BORDER_MAX), base::ImageError);
   EXPECT_THROW(warp(static_cast<BorderMode>(7)), base::ImageError);
 }

@@ -128,6 +128,7 @@ TEST(IMat, DefaultStepsArePaddedOnRequest) {
   EXPECT_EQ(IMat(DEV_CPU, 2, 3, 5, PIX_FMT_BGR24, DefaultSteps()).Steps(), (DimArray{96, 24, 3, 1}));
   EXPECT_EQ(IMat(DEV_CPU, 2, 3, 5, PIX_FMT_RGBPF, DefaultSteps()).Steps(), (DimArray{384, 128, 32, 4}));
   EXPECT_EQ(IMat(DEV_CPU, {3, 5}, ELEMENT_TYPE_FLOAT, DefaultSteps()).Steps(), (DimArray{20, 4}));
+  EXPECT_EQ(IMat(DEV_CPU, 2, 4, 8, PIX_FMT_GRAY8, DefaultSteps()).Steps(), (DimArray{32, 8, 1, 1}));
   const IMat dense(DEV_CPU, 2, 3, 5, PIX_FMT_GRAY8);
   EXPECT_TRUE(dense.Contiguous());
   EXPECT_EQ(dense.CreateLike(DEV_CPU, StepMode::kDefault).Steps(), (DimArray{32, 8, 1, 1}));

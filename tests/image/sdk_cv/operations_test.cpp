@@ -199,8 +199,10 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
 TEST(Operations, RefuseWhatTheyCannotServe) {
   IMat gray(DEV_CPU, 1, 4, 6, PIX_FMT_GRAY8), bgr(DEV_CPU, 1, 4, 6, PIX_FMT_BGR24),
       small(DEV_CPU, 1, 3, 3, PIX_FMT_GRAY8);
+  IMat two(DEV_CPU, 2, 4, 6, PIX_FMT_GRAY8), floats(DEV_CPU, 1, 3, 3, PIX_FMT_GRAYF32);
   IMat yuyv(DEV_CPU, 1, 4, 6, PIX_FMT_YUYV), other_yuyv(DEV_CPU, 1, 6, 4, PIX_FMT_YUYV);
-  const IMat maps(DEV_CPU, {4, 6}, ELEMENT_TYPE_FLOAT), tensor(DEV_CPU, {1, 2, 2, 3}, ELEMENT_TYPE_UINT8);
+  const IMat maps(DEV_CPU, {4, 6}, ELEMENT_TYPE_FLOAT), byte_map(DEV_CPU, {4, 6}, ELEMENT_TYPE_UINT8);
+  IMat tensor(DEV_CPU, {1, 2, 2, 3}, ELEMENT_TYPE_UINT8), other_maps(DEV_CPU, {4, 5}, ELEMENT_TYPE_FLOAT);
   const Matrix3x3 identity{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
   struct {
     std::function<void()> run;
@@ -210,18 +212,31 @@ TEST(Operations, RefuseWhatTheyCannotServe) {
       {[&] { Resize(gray, bgr, INTERP_BILINEAR); }, "in.Format() == out.Format()"},
       {[&] { Resize(yuyv, other_yuyv, INTERP_BILINEAR); }, "0"},
       {[&] { Crop(gray, 4, 0, small); }, "left + out.Cols() <= in.Cols()"},
+      {[&] { Crop(gray, 0, 2, small); }, "top + out.Rows() <= in.Rows()"},
       {[&] { Crop(gray, 0, 0, 7, 4); }, "right <= in.Cols()"},
       {[&] { Rotate(gray, 90, gray); }, "in.Rows() == out.Cols() && in.Cols() == out.Rows()"},
+      {[&] { Rotate(gray, 180, small); }, "in.Rows() == out.Rows() && in.Cols() == out.Cols()"},
       {[&] { Rotate(gray, 360); }, "unsupported rotate degree"},
+      {[&] { WarpAffine(two, identity, gray, INTERP_BILINEAR, BORDER_CONSTANT, {}); }, "in.Number() == out.Number()"},
       {[&] {
          WarpAffine(gray, identity, {0, 4}, PIX_FMT_GRAY8, INTERP_BILINEAR, BORDER_CONSTANT, {});
        },
        "dst_size.width > 0"},
       {[&] { Remap(gray, maps, maps, INTERP_BILINEAR, BORDER_CONSTANT, {}); }, "0"},
+      {[&] { Remap(two, gray, maps, maps, INTERP_BILINEAR, BORDER_CONSTANT, {}); }, "in.Number() == out.Number()"},
+      {[&] { Remap(gray, bgr, maps, maps, INTERP_BILINEAR, BORDER_CONSTANT, {}); }, "in.Format() == out.Format()"},
+      {[&] { Remap(gray, small, maps, maps, INTERP_BILINEAR, BORDER_CONSTANT, {}); }, "out.Dim(1) == map1.Dim(0)"},
+      {[&] { Remap(gray, byte_map, maps, INTERP_BILINEAR, BORDER_CONSTANT, {}); }, "map1.ElemType()"},
       {[&] { GaussianBlur(gray, 3, 1, BORDER_CONSTANT); }, "BORDER_REFLECT_101"},
+      {[&] { GaussianBlur(gray, small, 3, 1); }, "in.Dims() == out.Dims()"},
+      {[&] { ConvertType(gray, floats); }, "in.Dims() == out.Dims()"},
+      {[&] { ConvertLayout(tensor, NCHW, NHWC, tensor); }, "out.Dims() == GetOutputDims(in, from, to)"},
       {[&] { ConvertType(IMat(DEV_CPU, 1, 2, 2, PIX_FMT_BGRA), ELEMENT_TYPE_FLOAT); }, "not supported"},
       {[&] { Normalize(tensor, {}, {}); }, "only supports FLOAT"},
       {[&] { Normalize(bgr, {}, {}); }, "packed-format"},
+      {[&] { Normalize(gray, two, {}, {}); }, "in.Number() == out.Number()"},
+      {[&] { Normalize(small, small, {}, {}); }, "does not match in.Format()"},
+      {[&] { Normalize(maps, other_maps, {}, {}); }, "in.Dims() == out.Dims()"},
       {[&] { Flip(IMat(), true); }, "PIX_FMT_NONE"},
       {[&] { CvtColor(gray, PIX_FMT_BGR24, DEV_CUDA); }, "0"},
   };
