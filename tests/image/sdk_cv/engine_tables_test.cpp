@@ -153,7 +153,7 @@ void RefuseOddWidth(PixelFormat format, Run run) {
 
 class AllEngines : public testing::TestWithParam<const ImageEngine*> {
  protected:
-  // Answers run(function, key, 1 when images of the format can have odd sides) for all rows of a table.
+  // Calls run(function, key, 1 when images of the format can have odd sides) for all keys of a table. It answers 0.
   template <class Key, class... Params, class Run>
   void ForKeys(const Table<Key, Params...>& table, Run run) {
     for (const auto& function : table) {
@@ -310,79 +310,96 @@ TEST_P(AllEngines, ResizeByPointsOrAreas) {
   });
 }
 
-TEST_P(AllEngines, WarpRisingPlanes) {
-  const Matrix3x3 affine{{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0, 0, 1}}};
-  const Matrix3x3 perspective{{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0.01f, -0.006f, 1}}};
-  const auto plane = [](const Channel& c, double x, double y) { return 35 * c.image + 10 * c.index + 4 * x + 5 * y; };
-  const auto source = [&](const Matrix3x3& m, const Channel& c, int x, int y) {
-    const int scale = portable_ ? 1 : c.across;  // the portable engine leaves the third row as it is for chroma
-    const double w = scale * (m[2][0] * x + m[2][1] * y) + 1;
-    return std::pair((m[0][0] * x + m[0][1] * y + m[0][2] / c.across) / w,
-                     (m[1][0] * x + m[1][1] * y + m[1][2] / c.down) / w);
-  };
+// Values that rise across and down, and begin elsewhere in every channel.
+double Rising(const Channel& c, double x, double y) { return 35 * c.image + 10 * c.index + 4 * x + 5 * y; }
 
-  const auto check = [&](FormatPair formats, const Matrix3x3& matrix, InterpType interp, BorderMode mode,
-                         const Scalar& outside, auto warp) {
-    SCOPED_TRACE(testing::Message() << "interpolation " << interp << ", border " << mode);
-    return WithGaps(internal_ || (fast_ && IsSubsampled(formats.first)), [&](int gap) {
-      const IMat in = Batch(formats.first, 16, 22, gap);
-      IMat out = Batch(formats.second, 18, 26, 2 * gap);
-      Fill(in, plane);
-      const int status = warp(in, out, interp, mode);
-      Compare(in, out, 1.1, [&](const Channel& from, int column, int row) -> double {
-        auto [x, y] = source(matrix, from, column, row);
-        const double right = from.cols - 1, bottom = from.rows - 1;
-        const double beyond_x = std::max(-x, x - right), beyond_y = std::max(-y, y - bottom);
-        const auto at_the_edge = [](double beyond) { return beyond > -0.01 && beyond < 2.01; };
-        if (at_the_edge(beyond_x) || at_the_edge(beyond_y)) return NAN;  // where the engines differ
-        if (mode == BORDER_CONSTANT && (beyond_x > 0 || beyond_y > 0)) return outside[from.index];
-        x = std::clamp(x, 0., right);
-        y = std::clamp(y, 0., bottom);
-        if (interp == INTERP_BILINEAR) return plane(from, x, y);
-        const auto halfway = [](double place) { return std::abs(place - std::floor(place) - 0.5) < 0.05; };
-        return halfway(x) || halfway(y) ? NAN : plane(from, std::round(x), std::round(y));
-      });
-      return status;
-    });
-  };
-  const auto check_all = [&](FormatPair formats, const Matrix3x3& matrix, const Scalar& outside, auto warp) {
+// What a warp makes of rising values.
+struct Warped {
+  Matrix3x3 matrix;
+  Scalar outside;             // the border value of every channel
+  bool chroma_as_is = false;  // the third row of the matrix serves chroma without a change
+  BorderMode mode = BORDER_CONSTANT;
+  InterpType interp = INTERP_BILINEAR;
+
+  std::pair<double, double> SourceOf(const Channel& c, int x, int y) const {
+    const auto& [to_x, to_y, to_w] = matrix;
+    const double w = (chroma_as_is ? 1 : c.across) * (to_w[0] * x + to_w[1] * y) + to_w[2];
+    return {(to_x[0] * x + to_x[1] * y + to_x[2] / c.across) / w, (to_y[0] * x + to_y[1] * y + to_y[2] / c.down) / w};
+  }
+
+  double operator()(const Channel& from, int column, int row) const {
+    auto [x, y] = SourceOf(from, column, row);
+    const double right = from.cols - 1, bottom = from.rows - 1;
+    const double beyond_x = std::max(-x, x - right), beyond_y = std::max(-y, y - bottom);
+    const auto at_the_edge = [](double beyond) { return beyond > -0.01 && beyond < 2.01; };
+    if (at_the_edge(beyond_x) || at_the_edge(beyond_y)) return NAN;  // where the engines differ
+    if (mode == BORDER_CONSTANT && (beyond_x > 0 || beyond_y > 0)) return outside[from.index];
+    x = std::clamp(x, 0., right);
+    y = std::clamp(y, 0., bottom);
+    if (interp == INTERP_BILINEAR) return Rising(from, x, y);
+    const auto halfway = [](double place) { return std::abs(place - std::floor(place) - 0.5) < 0.05; };
+    return halfway(x) || halfway(y) ? NAN : Rising(from, std::round(x), std::round(y));
+  }
+};
+
+TEST_P(AllEngines, WarpRisingPlanes) {
+  // With run(in, out, warped) for all borders and interpolations that the engine serves.
+  const auto check = [&](FormatPair formats, Warped warped, auto run) {
     int status = 0;
+    const bool affine = warped.matrix[2][0] == 0;
     for (const BorderMode mode : {BORDER_CONSTANT, BORDER_REPLICATE}) {
       if (mode == BORDER_CONSTANT && IsSubsampled(formats.first)) continue;
-      if (mode == BORDER_REPLICATE && fast_ && matrix == affine) continue;
-      status |= check(formats, matrix, INTERP_BILINEAR, mode, outside, warp);
-      if (portable_) status |= check(formats, matrix, INTERP_NEAREST_POINT, mode, outside, warp);
+      if (mode == BORDER_REPLICATE && fast_ && affine) continue;
+      for (const InterpType interp : {INTERP_BILINEAR, INTERP_NEAREST_POINT}) {
+        if (interp == INTERP_NEAREST_POINT && !portable_) continue;
+        SCOPED_TRACE(testing::Message() << "border " << mode << ", interpolation " << interp);
+        warped.mode = mode;
+        warped.interp = interp;
+        status |= WithGaps(internal_ || (fast_ && IsSubsampled(formats.first)), [&](int gap) {
+          const IMat in = Batch(formats.first, 16, 22, gap);
+          IMat out = Batch(formats.second, 18, 26, 2 * gap);
+          Fill(in, Rising);
+          const int result = run(in, out, warped);
+          Compare(in, out, 1.1, warped);
+          return result;
+        });
+      }
     }
     return status;
   };
 
   const Scalar border{31, 247, 19, 230}, first{31, 31, 31, 31}, black{};
-  const auto warp = [&](const Matrix3x3& matrix, const Scalar& outside) {
+  const auto warp = [&](const Warped& warped) {
     return [&](auto run, FormatPair formats, int) {
       RefuseOddWidth(formats.first, [&](IMat& narrow) {
-        return run(narrow, narrow, matrix, INTERP_BILINEAR, BORDER_REPLICATE, border);
+        return run(narrow, narrow, warped.matrix, INTERP_BILINEAR, BORDER_REPLICATE, border);
       });
-      return check_all(formats, matrix, outside, [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
-        return run(in, out, matrix, interp, mode, border);
+      return check(formats, warped, [&](const IMat& in, IMat& out, const Warped& now) {
+        return run(in, out, now.matrix, now.interp, now.mode, border);
       });
     };
   };
-  ForKeys(engine_.warp_affine, warp(affine, fast_ ? black : portable_ ? first : border));
-  ForKeys(engine_.warp_perspective, warp(perspective, portable_ ? first : border));
+  const Warped affine{.matrix = {{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0, 0, 1}}},
+                      .outside = fast_       ? black
+                                 : portable_ ? first
+                                             : border};
+  const Warped perspective{.matrix = {{{1.1f, 0.3f, -3.3f}, {-0.2f, 0.9f, 2.6f}, {0.01f, -0.006f, 1}}},
+                           .outside = portable_ ? first : border,
+                           .chroma_as_is = portable_};
+  ForKeys(engine_.warp_affine, warp(affine));
+  ForKeys(engine_.warp_perspective, warp(perspective));
   ForKeys(engine_.remap, [&](auto run, PixelFormat format, int) {
     if (format == PIX_FMT_NONE) return 0;
-    const auto remap = [&](const IMat& in, IMat& out, InterpType interp, BorderMode mode) {
+    return check(Same(format), perspective, [&](const IMat& in, IMat& out, const Warped& now) {
       const DimArray size{out.Rows(), out.Cols()};
       const IMat columns(DEV_CPU, size, ELEMENT_TYPE_FLOAT), rows(DEV_CPU, size, ELEMENT_TYPE_FLOAT);
-      const Channel whole = ChannelsOf(out)[0];
       for (int i = 0; i < size[0] * size[1]; ++i) {
-        const auto [x, y] = source(perspective, whole, i % size[1], i / size[1]);
+        const auto [x, y] = now.SourceOf(ChannelsOf(out)[0], i % size[1], i / size[1]);
         columns.Data<float>()[i] = static_cast<float>(x);
         rows.Data<float>()[i] = static_cast<float>(y);
       }
-      return run(in, out, columns, rows, interp, mode, border);
-    };
-    return check_all(Same(format), perspective, first, remap);
+      return run(in, out, columns, rows, now.interp, now.mode, border);
+    });
   });
 }
 

@@ -61,8 +61,8 @@ TEST(Operations, KnowWhichFormatsTheyConvert) {
 TEST(Operations, MakeANewImageOrFillAGivenOne) {
   const auto apart = [](const IMat& m) { return m.To(DEV_CPU, StepMode::kDense, BufferMode::kSeparate); };
   const IMat gray = apart(Image(PIX_FMT_GRAY8, 2, 3, {1, 2, 3, 4, 5, 6, 10, 20, 30, 40, 50, 60}));
-  const IMat bgr = apart(Image(PIX_FMT_BGR24, 1, 1, {1, 2, 3, 4, 5, 6})),
-             row = Image(PIX_FMT_GRAY8, 1, 4, {0, 100, 0, 0});
+  const IMat bgr = apart(Image(PIX_FMT_BGR24, 1, 1, {1, 2, 3, 4, 5, 6}));
+  const IMat row = Image(PIX_FMT_GRAY8, 1, 4, {0, 100, 0, 0});
   const IMat planes = apart(Tensor<uint8_t>({2, 2, 1, 2}, {1, 2, 3, 4, 5, 6, 7, 8}, ELEMENT_TYPE_UINT8));
   const IMat columns = Tensor<float>({1, 2}, {2, 0}, ELEMENT_TYPE_FLOAT);
   const IMat rows = Tensor<float>({1, 2}, {0, 1}, ELEMENT_TYPE_FLOAT);
@@ -75,7 +75,6 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
   };
   constexpr auto kLinear = INTERP_BILINEAR;
   constexpr auto kDevice = DEV_DEFAULT;
-
   const struct {
     const char* name;
     std::function<IMat(int* status)> make;

@@ -10,7 +10,7 @@
 
 namespace sdk_cv {
 
-// The values of all images, which are as many as `values` has room for, in their order in memory.
+// As many images as `values` fills, one after the other.
 template <class T = uint8_t>
 IMat Image(PixelFormat format, int rows, int cols, const std::vector<T>& values) {
   const size_t size = IMat(DEV_CPU, 1, rows, cols, format).ByteSize(), bytes = values.size() * sizeof(T);
