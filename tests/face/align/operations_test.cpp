@@ -2,59 +2,140 @@
 
 #include <gmock/gmock.h>
 
+#include "face/attribute/attribute_package.h"
 #include "face/played_package.h"
 
 using kvsdk::AlignerBase;
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
 
 namespace {
 
-std::unique_ptr<protector::ModelLoader> TwoPoints() {
-  return PlayedPackage("param", R"({"mean_pose":[[4,4],[12,4]]})", "align", [] {
-    return new PlayedNet(1, 16, {4}, [](FakeNet&, const FakeNet::Blobs& inputs) {
-      return FakeNet::Blobs{Blob({inputs[0].num(), 4, 1, 1}, {4, 4, 12, 4})};
+constexpr char kSettings[] = R"({"mean_pose":[[4,4],[12,12]],"normalize":"static","norm_mean":[0],"norm_std":[1]})";
+const std::vector<float> kPoints = {4, 4, 12, 4, 5, 6, 11, 7};  // for the first and the second face
+
+// `corners` gets the upper left pixel of each crop.
+std::unique_ptr<protector::ModelLoader> TwoPoints(std::vector<float>* corners = nullptr) {
+  return PlayedPackage("param", kSettings, "align", [corners] {
+    return new PlayedNet(1, 16, {4}, [corners](FakeNet&, const FakeNet::Blobs& inputs) {
+      const int faces = inputs[0].num();
+      const auto* pixels = reinterpret_cast<const float*>(inputs[0].data.get());
+      if (corners) corners->clear();
+      for (int i = 0; corners && i < faces; ++i) corners->push_back(pixels[i * 16 * 16]);
+      return FakeNet::Blobs{Blob({faces, 4, 1, 1}, {kPoints.begin(), kPoints.begin() + 4 * faces})};
     });
   });
 }
 
+std::vector<int> Edges(const cv_rect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
+
 }  // namespace
 
-TEST(AlignOperations, CreateAlignRelease) {
+TEST(AlignOperations, AlignTwoFaces) {
   AlignerBase* aligner = nullptr;
-  EXPECT_EQ(cv_common_alignment_occlusion_create(nullptr, &aligner), -1);
-  EXPECT_EQ(cv_common_alignment_occlusion_create(
-                PlayedPackage("param", "no json", "align", [] { return nullptr; }).get(), &aligner),
-            -8);
-  ASSERT_EQ(cv_common_alignment_occlusion_create(TwoPoints().get(), &aligner), 0);
+  std::vector<float> corners;
+  ASSERT_EQ(cv_common_alignment_occlusion_create(TwoPoints(&corners).get(), &aligner), CV_OK);
+  TestImage image(CV_PIX_FMT_NV21, 64, 64, Bytes(64 * 64 * 3 / 2, 128), 64);  // is converted for the aligner
+  for (int i = 0; i < 64 * 64; ++i) image.bytes[i] = static_cast<uint8_t>(i % 64 + 2 * (i / 64));
 
-  std::vector<uint8_t> pixels(64 * 64 * 3 / 2, 9);
-  cv_image_t image{};
-  image.data = pixels.data();
-  image.pixel_format = CV_PIX_FMT_NV21;  // is converted for the aligner
-  image.width = image.height = image.stride = 64;
-  const cv_rect_t rect = {16, 16, 32, 32};
-  cv_landmark_result_t *first = nullptr, *second = nullptr, *none = nullptr;
-  EXPECT_EQ(cv_common_alignment_align_by_rect(nullptr, &image, &rect, 1, 0, &first), -2);
-  EXPECT_EQ(cv_common_alignment_align_by_rect(aligner, &image, &rect, 0, 0, &first), -1);
-  ASSERT_EQ(cv_common_alignment_align_by_rect(aligner, &image, &rect, 1, 0, &first), 0);
-  EXPECT_NEAR(first->points[1].x, 28, 1e-3);
-  EXPECT_EQ(first->occlusion, nullptr);
+  const cv_rect_t rects[] = {{16, 16, 32, 32}, {32, 24, 40, 32}};
+  const float degrees[] = {0, 90};
+  Point3f first[] = {{20, 20, 0}, {28, 28, 0}}, second[] = {{34, 26, 0}, {38, 30, 0}};  // the mean pose
+  cv_landmark_result_t previous[2] = {};
+  previous[0].points = first;
+  previous[1].points = second;
+  previous[0].count = previous[1].count = 2;
+  cv_landmark_result_t* faces = nullptr;
+  const struct {
+    const char* name;
+    std::function<int()> align;
+    std::vector<float> corners, points;
+  } cases[] = {
+      {"upright",
+       [&] { return cv_common_alignment_align_by_rect(aligner, &image, rects, 2, 0, &faces); },
+       {16 + 2 * 16, 32 + 2 * 24},
+       {20, 20, 28, 20, 34.5f, 27, 37.5f, 27.5f}},
+      {"a quarter turn",
+       [&] { return cv_common_alignment_align_by_rect(aligner, &image, rects, 2, 90, &faces); },
+       {16 + 2 * 32, 32 + 2 * 32},
+       {20, 28, 20, 20, 35, 29.5f, 35.5f, 26.5f}},
+      {"by angle",
+       [&] { return cv_common_alignment_align_by_rotated_rect(aligner, &image, rects, degrees, 2, &faces); },
+       {16 + 2 * 16, 40 + 2 * 24},
+       {20, 20, 28, 20, 37, 26.5f, 36.5f, 29.5f}},
+      {"by pose",
+       [&] { return cv_common_alignment_align_by_pose(aligner, &image, previous, 2, &faces); },
+       {16 + 2 * 16, 32 + 2 * 24},
+       {20, 20, 28, 20, 34.5f, 27, 37.5f, 27.5f}},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    ASSERT_EQ(row.align(), CV_OK);
+    EXPECT_THAT(corners, Pointwise(FloatNear(1), row.corners));
+    std::vector<float> points;
+    for (int i : {0, 1}) {
+      ASSERT_EQ(faces[i].count, 2);
+      EXPECT_EQ(faces[i].occlusion, nullptr);
+      for (const Point3f& point : std::span(faces[i].points, 2)) points.insert(points.end(), {point.x, point.y});
+    }
+    EXPECT_THAT(points, Pointwise(FloatNear(1e-3f), row.points));
+    cv_common_alignment_deep_release_result(faces, 2);
+    faces = nullptr;
+  }
 
-  ASSERT_EQ(cv_common_alignment_align_by_pose(aligner, &image, first, 1, &second), 0);
-  EXPECT_NEAR(second->points[1].x, 28, 1e-3);
-  cv_landmark_result_t broken = *first;
-  broken.count = -1;
-  EXPECT_EQ(cv_common_alignment_align_by_pose(aligner, &image, &broken, 1, &none), -1);
-  EXPECT_EQ(none, nullptr);
-  cv_common_alignment_deep_release_result(first, 1);
-  cv_common_alignment_deep_release_result(second, 1);
+  EXPECT_EQ(cv_common_alignment_align_by_rect(nullptr, &image, rects, 1, 0, &faces), CV_E_INVALID_HANDLE);
+  EXPECT_EQ(cv_common_alignment_align_by_rect(aligner, &image, rects, 0, 0, &faces), CV_E_INVALID_ARGUMENT);
+  previous[1].count = -1;
+  EXPECT_EQ(cv_common_alignment_align_by_pose(aligner, &image, previous, 2, &faces), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(faces, nullptr);
+  cv_common_alignment_deep_destroy(aligner);
+}
+
+TEST(AlignOperations, CreateAndConfigure) {
+  AlignerBase* aligner = nullptr;
+  EXPECT_EQ(cv_common_alignment_occlusion_create(nullptr, &aligner), CV_E_INVALID_ARGUMENT);
+  const auto broken = PlayedPackage("param", "no json", "align", [] { return nullptr; });
+  EXPECT_EQ(cv_common_alignment_occlusion_create(broken.get(), &aligner), CV_E_MODEL_FAILED);
+
+  // A path alone needs a package with its own network.
+  AttributePackage package;
+  package.Add("param", {kSettings})
+      .Compiled("align",
+                "input data 1 1 16 16\nfc points data out=4 w=rand:1:1 b=const:0\n"
+                "output points\n");
+  const PackageFile file("aligner", package.Tar());
+  int count = 0;
+  for (const auto create :
+       {cv_common_alignment_deep_create_from_path, cv_common_alignment_occlusion_create_from_path}) {
+    EXPECT_EQ(create("/nowhere", &aligner), CV_E_MODEL_FAILED);
+    ASSERT_EQ(create(file.path.c_str(), &aligner), CV_OK);
+    EXPECT_EQ(cv_common_alignment_deep_get_points_cout(aligner, &count), CV_OK);
+    EXPECT_EQ(count, 2);
+    cv_landmark_result_t* pose = nullptr;
+    ASSERT_EQ(cv_common_alignment_deep_get_mean_pose(aligner, &pose), CV_OK);
+    EXPECT_EQ(pose->count, 2);
+    EXPECT_EQ(pose->points[1].y, 12);
+    cv_common_alignment_deep_release_result(pose, 1);
+    if (create == cv_common_alignment_deep_create_from_path) {
+      EXPECT_EQ(cv_common_alignment_set_config(aligner, 1, 1, nullptr), CV_E_INVALID_HANDLE);
+      cv_common_alignment_deep_destroy(aligner);
+    }
+  }
 
   const struct {
     int key;
     unsigned value;
     int result;
     unsigned effective;
-  } settings[] = {{1, 1, 0, 1},   {1, 7, 0, 0},      {2, 50, 0, 50},  {2, 5000, 0, 20},
-                  {3, 21, 0, 21}, {3, 1001, -1, 21}, {16, 2, -1, 21}, {7, 0, -1, 21}};
+  } settings[] = {{1, 1, CV_OK, 1},
+                  {1, 7, CV_OK, 0},
+                  {2, 50, CV_OK, 50},
+                  {2, 5000, CV_OK, 20},
+                  {3, 21, CV_OK, 21},
+                  {3, 1001, CV_E_INVALID_ARGUMENT, 21},
+                  {16, 2, CV_E_INVALID_ARGUMENT, 21},
+                  {7, 0, CV_E_INVALID_ARGUMENT, 21}};
   unsigned value = 0;
   for (const auto& row : settings) {
     EXPECT_EQ(cv_common_alignment_set_config(aligner, row.key, row.value, &value), row.result) << row.key;
@@ -64,26 +145,35 @@ TEST(AlignOperations, CreateAlignRelease) {
   cv_common_alignment_deep_destroy(aligner);
 }
 
-TEST(AlignOperations, SquaresAroundFaces) {
-  std::vector<Point3f> contour(106, Point3f{100, 120, 0}), few(21, Point3f{100, 120, 0});
-  contour.back() = few.back() = {200, 180, 0};
+TEST(AlignOperations, SquaresAroundPoints) {
+  std::vector<Point3f> wide(106, Point3f{100, 120, 0}), high(21, Point3f{100, 120, 0}), outside(106, {700, 500, 0});
+  wide.back() = {200, 180, 0};
+  high.back() = {160, 220, 0};
   AlignerBase* aligner = nullptr;
-  ASSERT_EQ(cv_common_alignment_deep_create(TwoPoints().get(), &aligner), 0);
-  const std::vector<Point3f>* sets[] = {&contour, &few};
-  cv_rect_t rects[2];
-  cv_rect_t* const outs[] = {&rects[0], &rects[1]};
-  aligner->GetFaceRects(sets, outs, 2, 640, 480);
+  ASSERT_EQ(cv_common_alignment_deep_create(TwoPoints().get(), &aligner), CV_OK);
+  const std::vector<Point3f>* sets[] = {&wide, &high, &outside};
+  cv_rect_t rects[3];
+  cv_rect_t* const outs[] = {&rects[0], &rects[1], &rects[2]};
+  aligner->GetFaceRects(sets, outs, 3, 640, 480);
   cv_common_alignment_deep_destroy(aligner);
-  const auto list = [](const cv_rect_t& r) { return std::vector<int>{r.left, r.top, r.right, r.bottom}; };
-  EXPECT_THAT(list(rects[0]), testing::ElementsAre(100, 100, 200, 200));
-  EXPECT_THAT(list(rects[1]), testing::ElementsAre(75, 75, 225, 225));
+  EXPECT_THAT(Edges(rects[0]), ElementsAre(100, 100, 200, 200));
+  EXPECT_THAT(Edges(rects[1]), ElementsAre(55, 95, 205, 245));
+  EXPECT_THAT(Edges(rects[2]), ElementsAre(639, 459, 700, 520));  // begins inside of the image
+}
 
-  // Eyes and mouth lie as in the reference square of 40, at twice its size.
+TEST(AlignOperations, SquareAroundEyesAndMouth) {
+  // They lie as in the reference square of 40, at twice its size and from (100, 50) on.
   const cv_point2_t face[] = {
-      {21.303992f, 20.910064f}, {58.97335f, 20.160526f}, {0, 0}, {30, 60.648968f}, {51.689072f, 60.648968f}};
+      {121.303992f, 70.910064f}, {158.97335f, 70.160526f}, {0, 0}, {130, 110.648968f}, {151.689072f, 110.648968f}};
+  std::vector<cv_point2_t> few(21, {999, 999}), many(106, {999, 999});
+  std::copy_n(face, 5, &few[16]);
+  for (int i = 0; const int at : {104, 105, 46, 84, 90}) many[at] = face[i++];
+  const std::pair<const cv_point2_t*, int> sets[] = {{face, 5}, {few.data(), 21}, {many.data(), 106}};
+  for (const auto& [points, count] : sets) {
+    cv_rect_t rect{};
+    ASSERT_EQ(cv_face_rect_from_landmarks(points, count, &rect), CV_OK);
+    EXPECT_THAT(Edges(rect), Pointwise(FloatNear(1), std::vector{100, 50, 180, 130})) << count;
+  }
   cv_rect_t rect{};
-  EXPECT_EQ(cv_face_rect_from_landmarks(face, 68, &rect), -2120155135);
-  ASSERT_EQ(cv_face_rect_from_landmarks(face, 5, &rect), 0);
-  EXPECT_NEAR(rect.left, 0, 1);
-  EXPECT_NEAR(rect.bottom, 80, 1);
+  EXPECT_EQ(cv_face_rect_from_landmarks(face, 68, &rect), kUnsupportedPointCount);
 }
