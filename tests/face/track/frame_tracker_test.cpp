@@ -215,9 +215,9 @@ TEST(TrackerTwoThread, SurvivesADetectorThatFails) {
   const struct {
     std::function<void()> fail;
     int code;
-  } cases[] = {{[] { throw std::bad_alloc(); }, -3},
-               {[] { throw std::runtime_error("broken"); }, -4},
-               {[] { throw kvsdk::core::CV_Common_Exception("broken", -8); }, -8}};
+  } cases[] = {{[] { throw std::bad_alloc(); }, CV_E_OUT_OF_MEMORY},
+               {[] { throw std::runtime_error("broken"); }, CV_E_OPERATION_FAILED},
+               {[] { throw kvsdk::core::CV_Common_Exception("broken", CV_E_MODEL_FAILED); }, CV_E_MODEL_FAILED}};
   for (int round = 0; round < 60; ++round) {
     const auto& row = cases[round % 3];
     std::atomic<bool> broken = false;
@@ -230,7 +230,7 @@ TEST(TrackerTwoThread, SurvivesADetectorThatFails) {
     const People people = {{1, {20, 20}}};
     const auto faces = TrackUntil(tracker, people, 1);
     ASSERT_EQ(faces.size(), 1u);
-    EXPECT_EQ(tracker->GetError(), 0);
+    EXPECT_EQ(tracker->GetError(), CV_OK);
     broken = true;
     tracker->SetFaceLimit(2);
     for (int frame = 0; frame < 100000 && !tracker->GetError(); ++frame) {

@@ -3,10 +3,14 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
+
+#include "face/played_package.h"
 #include "face/track/sampling.h"
 #include "face/track/small_world.h"
 #include "face/track/tracker_based_aligner.h"
 #include "face/track/tracker_facial.h"
+#include "face/track/tracker_universal.h"
 #include "sdk_model/open_package.h"
 
 using namespace world;
@@ -113,12 +117,19 @@ TEST(TrackerBasedAligner, FacesTakeTurns) {
   };
   using Ids = std::vector<uint64_t>;
   EXPECT_EQ(fitted(), (Ids{0, 1, 2}));
-  world.factory.made->period = 3;
+  const auto set = [&](int key, int value) {
+    EXPECT_EQ(cv_common_tracking_compact_config(world.tracker.get(), key, value, nullptr), CV_OK);
+  };
+  set(kvsdk::kPeriod, 3);
   for (const Ids& expected : {Ids{}, Ids{2}, Ids{1}, Ids{0}, Ids{2}}) EXPECT_EQ(fitted(), expected);
-  world.factory.made->only = {0};
-  EXPECT_EQ(fitted(), Ids{0});
+  set(kvsdk::kFitOnly, 0);
+  set(kvsdk::kFitOnly, 1);
+  EXPECT_EQ(fitted(), (Ids{0, 1}));
   world.factory.made->period = 0;
-  world.factory.made->except = {0};
+  set(kvsdk::kFitExcept, 0);
+  set(kvsdk::kFitExcept, 2);
+  EXPECT_EQ(fitted(), Ids{1});
+  set(kvsdk::kFitExcept, 0);
   EXPECT_EQ(fitted(), (Ids{1, 2}));
   people.erase(2);
   EXPECT_EQ(fitted(), (Ids{0, 2}));
@@ -141,7 +152,7 @@ TEST(TrackerOperations, FacesGoOutAndComeBack) {
   const Frame frame({{1, {20, 20}}, {2, {60, 40}}});
   cv_compact_target_t* faces = nullptr;
   int count = 0;
-  ASSERT_EQ(cv_common_tracking_compact_track(tracker, &frame.image, 0, nullptr, &faces, &count), 0);
+  ASSERT_EQ(cv_common_tracking_compact_track(tracker, &frame.image, 0, nullptr, &faces, &count), CV_OK);
   ASSERT_EQ(count, 2);
   EXPECT_EQ(faces[1].identity, 1u);
   EXPECT_EQ(faces[1].landmarks.count, 5);
@@ -149,13 +160,13 @@ TEST(TrackerOperations, FacesGoOutAndComeBack) {
   // Nothing changes when one record is broken.
   const float* x = &tracker->GetTargets()[0].result.points[0].x;
   cv_face_extra_landmarks_t* extra = std::exchange(faces[1].landmarks.extra, nullptr);
-  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, faces, 2), -1);
+  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, faces, 2), CV_E_INVALID_ARGUMENT);
   faces[1].landmarks.extra = extra;
-  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, faces, -1), -1);
+  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, faces, -1), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(&tracker->GetTargets()[0].result.points[0].x, x);
 
   const landmarks_result before = tracker->GetTargets()[1].result;
-  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, faces + 1, 1), 0);
+  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, faces + 1, 1), CV_OK);
   ASSERT_EQ(tracker->GetTargets().size(), 1u);
   const auto& [detection, result, id] = tracker->GetTargets()[0];
   EXPECT_EQ(id, 1u);
@@ -167,49 +178,177 @@ TEST(TrackerOperations, FacesGoOutAndComeBack) {
   cv_compact_target_t* next = nullptr;
   int next_count = 2;
   ASSERT_EQ(
-      cv_common_tracking_compact_track_with_targets(tracker, &frame.image, 0, nullptr, &faces, &next, &next_count), 0);
+      cv_common_tracking_compact_track_with_targets(tracker, &frame.image, 0, nullptr, &faces, &next, &next_count),
+      CV_OK);
   EXPECT_EQ(next_count, 2);
   cv_common_tracking_compact_release_result(next, next_count);
   const int first = 0;
-  EXPECT_EQ(cv_common_tracking_compact_remove_targets(tracker, 0, &first, 1), 0);
+  EXPECT_EQ(cv_common_tracking_compact_remove_targets(tracker, 0, &first, 1), CV_OK);
   EXPECT_EQ(tracker->GetTargets().size(), 1u);
-  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, nullptr, 5), 0);
+  EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, nullptr, 5), CV_OK);
   EXPECT_TRUE(tracker->GetTargets().empty());
   cv_common_tracking_compact_release_result(faces, count);
 }
 
 namespace {
 
-// Looks like a tracker with a detection thread, and notes what is asked of it.
+// Looks like a tracker with a detection thread, keeps its faces as they are, and notes what is asked of it.
 template <class R>
 struct Listener : kvsdk::TrackerAbstract<R> {
   Listener() : kvsdk::TrackerAbstract<R>(Factory<R>().Create(), 1, 1) {}
-  const typename Listener::Targets& Track(const cv_image_t&, const kvsdk::track_param&) override {
+  const typename Listener::Targets& Track(const cv_image_t&, const kvsdk::track_param& param) override {
+    seen = param;
     return this->GetTargets();
   }
   void RequestDetect() override { asked = true; }
-  void ChangeSearch(std::function<void(kvsdk::FaceSearch&)>) override {}
-  kvsdk::SearchThreadSettings GetThreadSettings() override { return {.strategy = &strategy}; }
+  int GetError() const override { return CV_E_OUT_OF_MEMORY; }
+  void ChangeSearch(std::function<void(kvsdk::FaceSearch&)> change) override { change(search); }
+  kvsdk::SearchThreadSettings GetThreadSettings() override {
+    return {.strategy = &strategy, .frame_releaser = &releaser};
+  }
 
+  Detector detector;
+  kvsdk::FaceSearch search{&detector};
   kvsdk::FixedSampleRateStrategy strategy{nullptr};
+  std::function<void(cv_image_t*)> releaser;
+  kvsdk::track_param seen;
   bool asked = false;
 };
 
+// A face with a value of its own in every field that a record has.
 template <class R>
-bool GivenFacesAskForASearch() {
-  Listener<R> tracker;
-  typename kvsdk::TrackerOperations<R>::Record *none = nullptr, *out = nullptr;
-  int count = 0;
-  const Frame frame(People{});
-  EXPECT_EQ(kvsdk::TrackerOperations<R>::TrackWithTargets(&tracker, &frame.image, 0, nullptr, &none, &out, &count), 0);
-  return tracker.asked;
+kvsdk::TrackTarget<R> FilledTarget(int from) {
+  float next = static_cast<float>(from);
+  const auto number = [&] { return next++; };
+  const auto whole = [&] { return static_cast<int>(next++); };
+  const auto rect = [&] { return cv_rect_t{whole(), whole(), whole(), whole()}; };
+  kvsdk::TrackTarget<R> target;
+  target.detection = {rect(), number(), whole(), whole(), number(), whole(), whole(), whole()};
+  target.id = from;
+  if constexpr (std::derived_from<R, landmarks_result>) {
+    landmarks_result& result = target.result;
+    result.points = {{number(), number(), number()}, {number(), number(), number()}};
+    result.occlusion = {1, 0};
+    result.extra_points = {{number(), number(), number()}};
+    for (int i = 0; i < 9; ++i) result.affine_matrix.push_back(number());
+    result.aux_i0 = whole();
+    result.aux_f0 = number();
+    result.score = number();
+    result.point_values = {number(), number()};
+    result.aux_i1 = whole();
+    result.aux_i2 = whole();
+  }
+  if constexpr (std::same_as<R, landmarks_result>) {
+    target.result.input_size = whole();
+    target.result.eye_scores[0] = number();
+    target.result.eye_scores[1] = number();
+    target.result.mouth_score = number();
+  } else {
+    kvsdk::track_state& state = kvsdk::StateOf(target.result);
+    state.rect = rect();
+    state.score = number();
+    state.angle = number();
+    if constexpr (std::derived_from<R, landmarks_result>) state.feature = {number(), number(), number()};
+  }
+  return target;
 }
+
+// All of it as numbers.
+template <class R>
+std::vector<float> Numbers(const kvsdk::TrackTarget<R>& target) {
+  std::vector<float> all = {static_cast<float>(target.id)};
+  const auto add = [&](auto... values) { (all.push_back(static_cast<float>(values)), ...); };
+  const auto add_rect = [&](const cv_rect_t& rect) { add(rect.left, rect.top, rect.right, rect.bottom); };
+  const auto add_all = [&](const auto& values) { all.insert(all.end(), values.begin(), values.end()); };
+  const cv_detection_result_t& d = target.detection;
+  add_rect(d.rect);
+  add(d.score, d.label, d.orientation, d.aux_value, d.aux_index, d.unused, d.just_fitted);
+  if constexpr (std::derived_from<R, landmarks_result>) {
+    const landmarks_result& result = target.result;
+    for (const auto* points : {&result.points, &result.extra_points})
+      for (const cv_point3_t& point : *points) add(point.x, point.y, point.z);
+    add_all(result.occlusion);
+    add_all(result.affine_matrix);
+    add_all(result.point_values);
+    add(result.aux_i0, result.aux_f0, result.score, result.aux_i1, result.aux_i2);
+    add(result.input_size, result.eye_scores[0], result.eye_scores[1], result.mouth_score);
+  }
+  if constexpr (!std::same_as<R, landmarks_result>) {
+    const kvsdk::track_state& state = kvsdk::StateOf(target.result);
+    add_rect(state.rect);
+    add(state.score, state.angle);
+    add_all(state.feature);
+  }
+  return all;
+}
+
+template <class R>
+struct FlatFunctions : testing::Test {};
+using Results = testing::Types<kvsdk::template_facial_result, kvsdk::track_state, landmarks_result>;
+TYPED_TEST_SUITE(FlatFunctions, Results);
 
 }  // namespace
 
-TEST(TrackerOperations, OnlyTrackersThatGoByLooksSearchAfterGivenFaces) {
-  EXPECT_TRUE(GivenFacesAskForASearch<kvsdk::template_facial_result>());
-  EXPECT_FALSE(GivenFacesAskForASearch<landmarks_result>());
+TYPED_TEST(FlatFunctions, FacesComeBackAsTheyWentOut) {
+  using Operations = kvsdk::TrackerOperations<TypeParam>;
+  Listener<TypeParam> tracker;
+  typename Listener<TypeParam>::Targets given = {FilledTarget<TypeParam>(100), FilledTarget<TypeParam>(200)};
+  const std::vector<float> first = Numbers(given[0]), second = Numbers(given[1]);
+  tracker.SetTargets(given);
+  const Frame frame(People{});
+  const cv_rect_t region = {1, 2, 3, 4};
+  typename Operations::Record *faces = nullptr, *again = nullptr;
+  int count = 0;
+  EXPECT_EQ(Operations::Track(&tracker, &frame.image, 3, &region, &faces, &count), CV_E_OUT_OF_MEMORY);
+  EXPECT_EQ(tracker.seen.orientation, 3);
+  EXPECT_EQ(std::memcmp(&tracker.seen.roi, &region, sizeof region), 0);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(faces[1].detection.rect.bottom, 203);
+  if constexpr (requires { faces->box; }) {
+    const kvsdk::track_state& state = kvsdk::StateOf(tracker.GetTargets()[1].result);
+    EXPECT_EQ(faces[1].id, 200);
+    EXPECT_EQ(faces[1].box.right, state.rect.right);
+    EXPECT_EQ(faces[1].score, state.score);
+    EXPECT_EQ(faces[1].state_value, state.angle);
+  }
+
+  tracker.Reset();
+  EXPECT_EQ(Operations::TrackWithTargets(&tracker, &frame.image, 0, nullptr, &faces, &again, &count),
+            CV_E_OUT_OF_MEMORY);
+  EXPECT_EQ(tracker.asked, (!std::same_as<TypeParam, landmarks_result>)) << "trackers that go by looks search again";
+  ASSERT_EQ(tracker.GetTargets().size(), 2u);
+  EXPECT_EQ(Numbers(tracker.GetTargets()[0]), first);
+  EXPECT_EQ(Numbers(tracker.GetTargets()[1]), second);
+  Operations::Release(faces, 2);
+  Operations::Release(again, count);
+}
+
+TYPED_TEST(FlatFunctions, SettingsReachTheSearch) {
+  using Operations = kvsdk::TrackerOperations<TypeParam>;
+  Listener<TypeParam> tracker;
+  EXPECT_EQ(Operations::SetSelector(&tracker, [](cv_detection_result_t*, int* count, int, int) { *count = 7; }), CV_OK);
+  int count = 0;
+  ASSERT_TRUE(tracker.search.callback);
+  tracker.search.callback(nullptr, &count, 0, 0);
+  EXPECT_EQ(count, 7);
+  EXPECT_EQ(Operations::SetSelector(&tracker, nullptr), CV_OK);
+  EXPECT_FALSE(tracker.search.callback);
+
+  EXPECT_EQ(cv_common_tracking_compact_set_callback(&tracker, [](cv_image_t* frame) { frame->width = 5; }), CV_OK);
+  cv_image_t frame{};
+  ASSERT_TRUE(tracker.releaser);
+  tracker.releaser(&frame);
+  EXPECT_EQ(frame.width, 5);
+  EXPECT_EQ(cv_common_tracking_compact_set_callback(&tracker, nullptr), CV_E_INVALID_ARGUMENT);
+  if constexpr (std::same_as<TypeParam, kvsdk::template_facial_result>) {
+    EXPECT_EQ(Operations::Config(&tracker, kvsdk::kDetectorPreset, 3, nullptr), CV_OK);
+    EXPECT_EQ(tracker.detector.preset, 3);
+  }
+  for (const bool search : {false, true}) {
+    tracker.asked = false;
+    cv_common_tracking_compact_reset(&tracker, search);
+    EXPECT_EQ(tracker.asked, search);
+  }
 }
 
 namespace {
@@ -217,8 +356,19 @@ namespace {
 struct SettingCase {
   uint32_t flags;
   int key, value, code;
-  int in_force, read;  // after success
+  int in_force = 0, read = 0;  // after success; a setting that cannot be read gives a code
 };
+
+std::unique_ptr<protector::ModelLoader> PosePackage() {
+  return PlayedPackage("param", R"({"rotate_cls_threshold":0.5,"expand_ratio":0})", "pose",
+                       [] { return new PlayedNet(1, 40, {4}, nullptr); });
+}
+std::unique_ptr<protector::ModelLoader> RefinePackage() {
+  return PlayedPackage("param", R"({"expand_ratio":0,"low_threshold":0.5,"high_threshold":0.9,"has_rotate":false})",
+                       "refine", [] {
+                         return new PlayedNet(1, 40, {4, 1}, nullptr);
+                       });
+}
 
 template <class R>
 kvsdk::TrackerBaseFactory<R>& BaseOf(kvsdk::TrackerBaseFactory<R>& factory) {
@@ -250,70 +400,95 @@ constexpr uint32_t kRate = CV_FACE_TRACK_TWO_THREADS, kDeadline = kRate | CV_FAC
 }  // namespace
 
 TEST(TrackerOperations, Settings) {
-  CheckSettings<CompactOperations>(AlignerFactory(), {
-                                                         {0, 1, 0, 0, 1, 1},
-                                                         {0, 1, 3, 0, 3, 3},
-                                                         {0, 1, -1, -1, 0, 0},
-                                                         {0, 2, 0, -1, 0, 0},
-                                                         {0, 2, 5, 0, 5, 5},
-                                                         {kRate, 2, 0, 0, 0, 0},
-                                                         {0, 3, 0, -2, 0, 0},
-                                                         {kRate, 3, 0, -1, 0, 0},
-                                                         {kRate, 3, 4, 0, 4, 4},
-                                                         {kDeadline, 3, 4, -2, 0, 0},
-                                                         {kRate, 4, 4, -2, 0, 0},
-                                                         {kDeadline, 4, 1500, 0, 1500, 1500},
-                                                         {kDeadline, 5, 90, 0, 90, 90},
-                                                         {kDeadline, 5, 29, 0, 29, 28},
-                                                         {kDeadline, 5, 101, -1, 0, 0},
-                                                         {kRate, 6, 0, -1, 0, 0},
-                                                         {kRate, 6, 7, 0, 7, 7},
-                                                         {0, 7, 10001, -1, 0, 0},
-                                                         {kRate, 7, 250, 0, 250, 250},
-                                                         {0, 11, 0, 0, 0, -1},
-                                                         {kRate, 12, 5, 0, 5, -1},
-                                                         {0, 13, -1, -1, 0, 0},
-                                                         {0, 14, 1, 0, 1, 1},
-                                                         {0, 14, 2, -1, 0, 0},
-                                                         {0, 0, 1, -1, 0, 0},
-                                                         {0, 17, 1, -1, 0, 0},
-                                                     });
+  CheckSettings<CompactOperations>(AlignerFactory(),
+                                   {
+                                       {0, kvsdk::kFaceLimit, 0, CV_OK, 1, 1},
+                                       {0, kvsdk::kFaceLimit, 3, CV_OK, 3, 3},
+                                       {0, kvsdk::kFaceLimit, -1, CV_E_INVALID_ARGUMENT},
+                                       {0, kvsdk::kDetectInterval, 0, CV_E_INVALID_ARGUMENT},
+                                       {0, kvsdk::kDetectInterval, 5, CV_OK, 5, 5},
+                                       {kRate, kvsdk::kDetectInterval, 0, CV_OK, 0, 0},
+                                       {0, kvsdk::kSampleRate, 0, CV_E_INVALID_HANDLE},
+                                       {kRate, kvsdk::kSampleRate, 0, CV_E_INVALID_ARGUMENT},
+                                       {kRate, kvsdk::kSampleRate, 4, CV_OK, 4, 4},
+                                       {kDeadline, kvsdk::kSampleRate, 4, CV_E_INVALID_HANDLE},
+                                       {kRate, kvsdk::kSlotMilliseconds, 4, CV_E_INVALID_HANDLE},
+                                       {kDeadline, kvsdk::kSlotMilliseconds, 1500, CV_OK, 1500, 1500},
+                                       {kDeadline, kvsdk::kSlotPercentage, 90, CV_OK, 90, 90},
+                                       {kDeadline, kvsdk::kSlotPercentage, 29, CV_OK, 29, 28},
+                                       {kDeadline, kvsdk::kSlotPercentage, 101, CV_E_INVALID_ARGUMENT},
+                                       {kRate, kvsdk::kQueueCapacity, 0, CV_E_INVALID_ARGUMENT},
+                                       {kRate, kvsdk::kQueueCapacity, 7, CV_OK, 7, 7},
+                                       {0, kvsdk::kLowestScore, 10001, CV_E_INVALID_ARGUMENT},
+                                       {kRate, kvsdk::kLowestScore, 250, CV_OK, 250, 250},
+                                       {0, kvsdk::kPeriod, 0, CV_OK, 0, CV_E_INVALID_ARGUMENT},
+                                       {kRate, kvsdk::kFitOnly, 5, CV_OK, 5, CV_E_INVALID_ARGUMENT},
+                                       {0, kvsdk::kFitExcept, -1, CV_E_INVALID_ARGUMENT},
+                                       {0, kvsdk::kDuplicateRemoval, 1, CV_OK, 1, 1},
+                                       {0, kvsdk::kDuplicateRemoval, 2, CV_E_INVALID_ARGUMENT},
+                                       {0, 0, 1, CV_E_INVALID_ARGUMENT},
+                                       {0, 17, 1, CV_E_INVALID_ARGUMENT},
+                                   });
   // Without an aligner there is nothing to set.
-  CheckSettings<FacialOperations>(Factory<kvsdk::template_facial_result>(),
-                                  {{0, 8, 5, -2, 0, 0}, {0, 15, 2, -2, 0, 0}});
-  CheckSettings<UniversalOperations>(Factory<kvsdk::track_state>(), {{0, 15, 1, -2, 0, 0}, {0, 8, 5, -1, 0, 0}});
+  CheckSettings<FacialOperations>(
+      Factory<kvsdk::template_facial_result>(),
+      {{0, kvsdk::kCropThreshold, 5, CV_E_INVALID_HANDLE}, {0, kvsdk::kDetectorPreset, 2, CV_E_INVALID_HANDLE}});
+  CheckSettings<UniversalOperations>(
+      Factory<kvsdk::track_state>(),
+      {{0, kvsdk::kRollAsItIs, 1, CV_E_INVALID_HANDLE}, {0, kvsdk::kCropThreshold, 5, CV_E_INVALID_ARGUMENT}});
+  const auto pose = PosePackage(), refine = RefinePackage();
   Package aligner, matching;
-  ASSERT_EQ(aligner.Open(protector::kAligner21Package), 0);
-  ASSERT_EQ(matching.Open(protector::kTemplatePackage), 0);
+  ASSERT_EQ(aligner.Open(protector::kAligner21Package), CV_OK);
+  ASSERT_EQ(matching.Open(protector::kTemplatePackage), CV_OK);
   kvsdk::TrackerTemplateFacialFactory facial(aligner.get(), matching.get(), 0);
   CheckSettings<FacialOperations>(facial, {
-                                              {0, 8, 251, 0, 251, 250},
-                                              {0, 8, 1000, -1, 0, 0},
-                                              {kRate, 9, 5, 0, 0, 0},
-                                              {0, 9, 1, 0, 1, 1},
-                                              {0, 16, 2, -1, 0, 0},
-                                              {0, 16, 1, 0, 1, 1},
-                                              {kRate, 15, 3, 0, 3, 0},
-                                              {0, 7, 1, -1, 0, 0},
+                                              {0, kvsdk::kCropThreshold, 251, CV_OK, 251, 250},
+                                              {0, kvsdk::kCropThreshold, 1000, CV_E_INVALID_ARGUMENT},
+                                              {kRate, kvsdk::kTopLayer, 5, CV_OK, 0, 0},
+                                              {0, kvsdk::kTopLayer, 1, CV_OK, 1, 1},
+                                              {0, kvsdk::kStagedRun, 2, CV_E_INVALID_ARGUMENT},
+                                              {0, kvsdk::kStagedRun, 1, CV_OK, 1, 1},
+                                              {kRate, kvsdk::kDetectorPreset, 3, CV_OK, 3, 0},
+                                              {0, kvsdk::kLowestScore, 1, CV_E_INVALID_ARGUMENT},
                                           });
-  // What 15 reads is no matter of the thread that setting it needs.
+  CheckSettings<UniversalOperations>(
+      kvsdk::TrackerTemplateUniversalFactory(pose.get(), refine.get(), matching.get()),
+      {{0, kvsdk::kRollAsItIs, 1, CV_OK, 1, 1}, {kRate, kvsdk::kRollAsItIs, 0, CV_OK, 0, 0}});
+  // What kDetectorPreset reads is no matter of the thread that setting it needs.
   Detector detector;
   int roll_as_it_is = -7;
   const auto tracker = kvsdk::CreateTracker(BaseOf(facial), &detector, nullptr, 0);
-  EXPECT_EQ(FacialOperations::GetConfig(tracker.get(), 15, &roll_as_it_is), 0);
+  EXPECT_EQ(FacialOperations::GetConfig(tracker.get(), kvsdk::kDetectorPreset, &roll_as_it_is), CV_OK);
   EXPECT_EQ(roll_as_it_is, 0);
 }
 
-TEST(TrackerOperations, PackagesThatDoNotServeMakeNoTracker) {
-  Package matching;
-  ASSERT_EQ(matching.Open(protector::kTemplatePackage), 0);
+TEST(TrackerOperations, PackagesMakeATrackerWhenTheyServe) {
+  const auto pose = PosePackage(), refine = RefinePackage();
+  Package matching, aligner;
+  ASSERT_EQ(matching.Open(protector::kTemplatePackage), CV_OK);
+  ASSERT_EQ(aligner.Open(protector::kAligner21Package), CV_OK);
   Detector detector;
   FacialTracker* facial = nullptr;
-  EXPECT_EQ(cv_common_tracking_template_facial_create(matching.get(), matching.get(), &detector, 0, &facial), -8);
+  const auto create_facial = cv_common_tracking_template_facial_create;
+  EXPECT_EQ(create_facial(matching.get(), matching.get(), &detector, 0, &facial), CV_E_MODEL_FAILED);
   EXPECT_EQ(facial, nullptr);
+  ASSERT_EQ(create_facial(aligner.get(), matching.get(), &detector, 0, &facial), CV_OK);
+  EXPECT_EQ(facial->GetPointsCount(), 21);
+  cv_common_tracking_compact_destroy(facial);
+
   UniversalTracker* universal = nullptr;
   const auto create = cv_common_tracking_template_universal_create;
-  EXPECT_EQ(create(matching.get(), matching.get(), matching.get(), &detector, 0, &universal), -8);
-  EXPECT_EQ(create(matching.get(), matching.get(), matching.get(), nullptr, 0, &universal), -1);
+  EXPECT_EQ(create(matching.get(), refine.get(), matching.get(), &detector, 0, &universal), CV_E_MODEL_FAILED);
+  EXPECT_EQ(create(pose.get(), refine.get(), matching.get(), nullptr, 0, &universal), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(universal, nullptr);
+  ASSERT_EQ(create(pose.get(), refine.get(), matching.get(), &detector, 0, &universal), CV_OK);
+  cv_common_tracking_compact_destroy(universal);
+
+  // By paths the packages run on engines of their own.
+  const std::string models = CVFACE_MODELS;
+  const std::string matching_path = models + "/template.kv", aligner_path = models + "/aligner_21.kv";
+  ASSERT_EQ(cv_common_tracking_template_facial_create_from_path(aligner_path.c_str(), matching_path.c_str(), &detector,
+                                                                0, &facial),
+            CV_OK);
+  cv_common_tracking_compact_destroy(facial);
 }

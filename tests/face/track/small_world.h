@@ -44,6 +44,7 @@ inline cv_detection_result_t FaceOf(uint8_t number, Place at) {
 
 struct Detector : FaceDetector {
   std::function<void()> before = [] {};  // every search
+  int preset = -1;
 
   bool Init(protector::ModelLoader&) override { return true; }
   bool Load(protector::ModelLoader&) override { return true; }
@@ -54,6 +55,7 @@ struct Detector : FaceDetector {
     *results = new cv_detection_result_t[people.size()];
     for (int i = 0; const auto& [number, place] : people) (*results)[i++] = FaceOf(number, place);
   }
+  void SelectThresholdPreset(int number) override { preset = number; }
 };
 
 // What AddTargets got, for trackers of one thread.

@@ -43,16 +43,31 @@ TEST(Smoothing, EachPartByItsOwnMotion) {
 }
 
 TEST(Smoothing, DensePointsGoWithTheirPart) {
-  LandmarkFilter<282> filter;
-  LandmarkFrame<282> face = Face<282>();
-  SmoothLandmarksWithIris(filter, face);
-  Move(face, 218, 236, 0.5f);  // the left iris alone
-  Move(face, 52, 57, 10);      // the left eye, on the mean over all its points
-  const LandmarkFrame<282> second = SmoothLandmarksWithIris(filter, face);
-  EXPECT_NEAR(second[2 * 220], 50.223, 1e-3);
-  EXPECT_EQ(second[2 * 240], 50);
-  EXPECT_LT(second[2 * 55], 60);  // 60 / 34 points: between still and fast
-  EXPECT_GT(second[2 * 55], 50);
+  using Points = std::vector<std::pair<int, int>>;  // from and to
+  const std::pair<const char*, Points> parts[] = {
+      {"left brow", {{33, 37}, {64, 67}, {256, 268}}},
+      {"right brow", {{38, 42}, {68, 71}, {269, 281}}},
+      {"left eye", {{52, 57}, {72, 74}, {104, 104}, {170, 193}}},
+      {"right eye", {{58, 63}, {75, 77}, {105, 105}, {194, 217}}},
+      {"nose", {{43, 51}, {78, 83}}},
+      {"mouth", {{84, 103}, {106, 169}}},
+      {"contour", {{0, 32}}},
+      {"left iris", {{218, 236}}},
+      {"right iris", {{237, 255}}},
+  };
+  for (const auto& [name, points] : parts)
+    for (const auto& [by, expected] : {std::pair{0.5f, 0.223f}, {10.f, 10.f}}) {  // still, and fast
+      LandmarkFilter<282> filter;
+      LandmarkFrame<282> face = Face<282>();
+      SmoothLandmarksWithIris(filter, face);
+      std::array<bool, 282> moved{};
+      for (const auto& [first, last] : points) {
+        Move(face, first, last, by);
+        std::fill(&moved[first], &moved[last] + 1, true);
+      }
+      const LandmarkFrame<282> second = SmoothLandmarksWithIris(filter, face);
+      for (int i = 0; i < 282; ++i) ASSERT_NEAR(second[2 * i], moved[i] ? 50 + expected : 50, 1e-3) << name << i;
+    }
 }
 
 TEST(Smoothing, CollapsedFaceComesBackUnchanged) {

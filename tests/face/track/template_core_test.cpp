@@ -36,20 +36,20 @@ TEST(TemplateCore, SettingsThatCannotWorkAreRefused) {
     const char* more;
     int code;
   } cases[] = {
-      {"", 0},
-      {R"(,"total_stride":0)", -8},
-      {R"(,"total_stride":7)", -8},
-      {R"(,"score_size":1)", -8},
-      {R"(,"score_size":256)", -8},
-      {R"(,"ratios":[1,0])", -8},
-      {R"(,"context_amount":-0.1)", -8},
-      {R"(,"interpolate":"cubic")", -8},
-      {R"(,"interpolate":3)", 0},
-      {R"(,"roll_from":5)", -8},
-      {R"(,"lr":null)", -8},
-      {R"(,"has_rotate":true)", -8},  // needs a threshold
-      {R"(,"has_rotate":true,"rotate_cls_threshold":0.5)", 0},
-      {R"(,"ratios":[])", 0},
+      {"", CV_OK},
+      {R"(,"total_stride":0)", CV_E_MODEL_FAILED},
+      {R"(,"total_stride":7)", CV_E_MODEL_FAILED},
+      {R"(,"score_size":1)", CV_E_MODEL_FAILED},
+      {R"(,"score_size":256)", CV_E_MODEL_FAILED},
+      {R"(,"ratios":[1,0])", CV_E_MODEL_FAILED},
+      {R"(,"context_amount":-0.1)", CV_E_MODEL_FAILED},
+      {R"(,"interpolate":"cubic")", CV_E_MODEL_FAILED},
+      {R"(,"interpolate":3)", CV_OK},
+      {R"(,"roll_from":5)", CV_E_MODEL_FAILED},
+      {R"(,"lr":null)", CV_E_MODEL_FAILED},
+      {R"(,"has_rotate":true)", CV_E_MODEL_FAILED},  // needs a threshold
+      {R"(,"has_rotate":true,"rotate_cls_threshold":0.5)", CV_OK},
+      {R"(,"ratios":[])", CV_OK},
   };
   for (const auto& row : cases)
     EXPECT_EQ(CodeOf([&] { PlayedCore(row.more, 127, 255, nullptr); }), row.code) << row.more;
@@ -105,14 +105,14 @@ TEST(TemplateCore, SubWindows) {
   for (size_t i = 0; i < columns.bytes.size(); ++i) columns.bytes[i] = static_cast<uint8_t>(i % 256);
   const auto core = PlayedCore("", 127, 255, nullptr);
   std::vector<float> planes(2 * 127 * 127);
-  ASSERT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}, {100, 100, 127, 90}}, 127, planes.data()), 0);
+  ASSERT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}, {100, 100, 127, 90}}, 127, planes.data()), CV_OK);
   for (int y : {0, 60, 126})
     for (int x = 0; x < 127; ++x) {
       ASSERT_EQ(planes[y * 127 + x], 37 + x);
       ASSERT_NEAR(planes[127 * 127 + x * 127 + y], 163 - x, 1);  // the columns of the image go upwards
     }
   columns.pixel_format = CV_PIX_FMT_NV21;
-  EXPECT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}}, 127, planes.data()), -6);
+  EXPECT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}}, 127, planes.data()), CV_E_INVALID_PIXEL_FORMAT);
 }
 
 TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
@@ -136,11 +136,11 @@ TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
                                  });
     std::vector<float> angles, expected;
     for (const auto& row : cases) angles.push_back(row.angle), expected.push_back(row.expected);
-    ASSERT_EQ(core->EstimateRoll(&image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles), 0);
+    ASSERT_EQ(core->EstimateRoll(&image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles), CV_OK);
     EXPECT_EQ(angles, expected) << batch;
   }
   std::vector<float> angles = {7};
-  EXPECT_EQ(PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image, {{10, 10, 30, 30}}, angles), 0);
+  EXPECT_EQ(PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image, {{10, 10, 30, 30}}, angles), CV_OK);
   EXPECT_THAT(angles, ElementsAre(7));
 }
 
@@ -161,11 +161,11 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
       return answer;
     });
     std::vector<track_state> states;
-    ASSERT_EQ(core->Init(&image, {}, {}, states), 0);
+    ASSERT_EQ(core->Init(&image, {}, {}, states), CV_OK);
     EXPECT_TRUE(states.empty());
     // With their surroundings the faces have 31 pixels, which the network sees as 15: a cell of 8 is 16.5 pixels wide.
-    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {140, 40, 160, 50}}, {0, 90}, states), 0);
-    ASSERT_EQ(core->Track(&image, states), 0);
+    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {140, 40, 160, 50}}, {0, 90}, states), CV_OK);
+    ASSERT_EQ(core->Track(&image, states), CV_OK);
     EXPECT_THAT(Edges(states[0].rect), ElementsAre(30, 57, 50, 67)) << more;
     EXPECT_THAT(Edges(states[0].bound_rect), ElementsAre(30, 57, 50, 67)) << more;
     EXPECT_THAT(Edges(states[1].rect), ElementsAre(140, 57, 160, 67)) << more;  // turned: right is down
@@ -175,11 +175,11 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
     // An error changes nothing.
     const cv_rect_t before = states[0].rect;
     outputs = 1;
-    EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), -4) << more;
+    EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), CV_E_OPERATION_FAILED) << more;
     outputs = 0;
-    EXPECT_EQ(CodeOf([&] { core->Init(&image, {{0, 0, 9, 9}}, {0}, states); }), -4) << more;
+    EXPECT_EQ(CodeOf([&] { core->Init(&image, {{0, 0, 9, 9}}, {0}, states); }), CV_E_OPERATION_FAILED) << more;
     image.pixel_format = CV_PIX_FMT_NV21;
-    EXPECT_EQ(core->Track(&image, states), -6);
+    EXPECT_EQ(core->Track(&image, states), CV_E_INVALID_PIXEL_FORMAT);
     image.pixel_format = CV_PIX_FMT_GRAY8;
     EXPECT_EQ(states.size(), 2u);
     EXPECT_EQ(Edges(states[0].rect), Edges(before));
@@ -187,7 +187,7 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
   const auto core =
       PlayedCore(R"(,"ratios":[])", 15, 31, [](int n, auto, auto&) { return OneCell(n, 9, [](int) { return 0; }); });
   std::vector<track_state> states(1);
-  EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), -4);
+  EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), CV_E_OPERATION_FAILED);
 }
 
 TEST(BoxFilter, HoldsAveragesOrFollows) {
