@@ -19,10 +19,15 @@ struct FollowerWorld {
   FollowerWorld(const FollowerWorld&) = delete;
 
   std::unique_ptr<kvsdk::TemplateCore> MakeCore() {
-    return PlayedCore(R"(,"total_stride":1,"score_size":31)", 15, 31, [this](int faces, auto, auto&) {
-      std::vector<float> scores(2 * 961 * faces);
-      for (int i = 0; i < faces; ++i) scores[(2 * i + 1) * 961 + 15 * 31 + 15 + cells] = i == alike ? 9 : 8;
-      return FakeNet::Blobs{Blob({faces, 2 * 961, 1, 1}, scores), Blob({faces, 4 * 961, 1, 1})};
+    constexpr char kSettings[] = R"(,"total_stride":1,"score_size":31,"has_rotate":true,"rotate_cls_threshold":0.5)";
+    return PlayedCore(kSettings, 15, 31, [this](int faces, auto, auto&) {
+      std::vector<float> turns, scores(2 * 961 * faces);
+      for (int i = 0; i < faces; ++i) {
+        turns.insert(turns.end(), {0, 0, 0, i == lying ? 9.f : 0});
+        scores[(2 * i + 1) * 961 + 15 * 31 + 15 + cells] = i == alike ? 9 : 8;
+      }
+      return FakeNet::Blobs{Blob({faces, 4, 1, 1}, turns), Blob({faces, 2 * 961, 1, 1}, scores),
+                            Blob({faces, 4 * 961, 1, 1})};
     });
   }
 
@@ -40,7 +45,8 @@ struct FollowerWorld {
 
   std::vector<uint8_t> pixels = std::vector<uint8_t>(640 * 480, 100);
   cv_image_t frame{};
-  int alike = 0;  // the face that is most like it was
-  int cells = 0;  // that the faces go in each frame: for a face of 20 pixels one is 41 / 15 pixels
+  int lying = -1;  // the new face that is found to lie on its side
+  int alike = 0;   // the face that is most like it was
+  int cells = 0;   // that the faces go in each frame: for a face of 20 pixels one is 41 / 15 pixels
   std::unique_ptr<Tracker> tracker;
 };

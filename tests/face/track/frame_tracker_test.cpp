@@ -123,7 +123,7 @@ TEST(TrackerSimple, SearchesAtIntervals) {
   EXPECT_EQ(frames_with_search({{1, {9, 9}}, {2, {30, 9}}}, 9), std::vector{3});
 }
 
-TEST(TrackerSimple, PreparesTheFrameForTheDetector) {
+TEST_P(EveryTracker, PreparesTheFrameForTheDetector) {
   const struct {
     const char* name;
     kvsdk::track_param param;
@@ -145,11 +145,11 @@ TEST(TrackerSimple, PreparesTheFrameForTheDetector) {
   for (const auto& [name, param, flags, width, height, expected] : cases) {
     Detector detector;
     Factory<Result> factory;
-    Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, flags);
+    Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, flags | GetParam());
     Frame frame({}, width, height);
     std::fill(frame.pixels.begin(), frame.pixels.end(), 7);  // the last pixel counts
-    tracker->Track(frame.image, param);
-    const Added& added = factory.made[0]->added;
+    for (int i = 0; i < 5000 && tracker->Track(frame.image, param).empty(); ++i) std::this_thread::sleep_for(1ms);
+    const Added& added = factory.made.back()->added;
     EXPECT_EQ(added.width, expected.width) << name;
     EXPECT_EQ(added.height, expected.height) << name;
     EXPECT_EQ(added.quarter_turns, expected.quarter_turns) << name;
@@ -195,8 +195,55 @@ TEST(TrackerTwoThread, NeverWaits) {
   EXPECT_EQ(detector.GetThreshold(), 0);
   door.Open();
   EXPECT_EQ(TrackUntil(tracker, {{1, {20, 20}}}, 1).size(), 1u);
+  EXPECT_EQ(factory.made[1]->GetDuplicateRemovalMode(), 1);
   tracker.reset();
   EXPECT_EQ(detector.GetThreshold(), 0.7f);
+}
+
+// The face has gone a long way when its search is over. Nobody finds it again who does not know the way.
+TEST(TrackerTwoThread, FollowsTheFoundFaceThroughTheFramesOfTheSearch) {
+  for (const uint32_t flags : {kTwoThreads, kDeadline}) {
+    Door door;
+    int searches = 0;
+    Detector detector;
+    detector.before = [&] {
+      ++searches;
+      door.Pass();
+    };
+    Factory<Result> factory;
+    factory.reach = 20;
+    Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, flags);
+    People people = {{1, {10, 20}}};
+    for (; people[1].x < 60; ++people[1].x) Track(tracker, people);
+    door.AwaitVisitor();
+    door.Open();
+    EXPECT_EQ(TrackUntil(tracker, people, 1).size(), 1u);
+    tracker.reset();
+    EXPECT_EQ(searches, 1);
+  }
+}
+
+TEST(TrackerTwoThread, IgnoresTheAnswerToASearchThatWasReplaced) {
+  Door doors[2];
+  std::atomic<int> searches = 0;
+  Detector detector;
+  detector.before = [&] {
+    if (const int search = searches++; search < 2) doors[search].Pass();
+  };
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kTwoThreads);
+  Track(tracker, {});
+  doors[0].AwaitVisitor();
+  const People people = {{1, {20, 20}}};
+  tracker->RequestDetect();
+  Track(tracker, people);
+  doors[0].Open();
+  doors[1].AwaitVisitor();  // the first answer is there: nobody was found
+  Track(tracker, people);
+  Track(tracker, people);
+  doors[1].Open();
+  EXPECT_EQ(TrackUntil(tracker, people, 1).size(), 1u);
+  EXPECT_EQ(searches, 2);
 }
 
 // A thread that takes longer for a frame than the camera must not chase the video for ever.

@@ -121,3 +121,18 @@ TEST(DetectionSlotDeadline, PlansTheRestOfTheSlot) {
     EXPECT_FALSE(strategy.ShouldSample(kStart + 1999 * kMs, nullptr) && gap == INT64_MAX) << name;
   }
 }
+
+TEST(DetectionSlotDeadline, ASlotThatTimesOutIsFollowedByANewOne) {
+  constexpr int64_t kMs = 1000, kStart = 5000 * kMs;
+  std::vector<int64_t> gaps;
+  kvsdk::DetectionSlotDeadlineStrategy strategy([&](int64_t gap) { gaps.push_back(gap); });
+  strategy.slot_length = 1000 * kMs;
+  strategy.redundancy = 0.5;
+  strategy.OnPost(true, kStart);
+  // Two faces of 10 ms: with half of the time, a frame every 40 ms. One of them is the present frame.
+  for (const int now : {200, 600, 999, 1000, 1500, 1999, 2100}) {
+    const kvsdk::SearchProgress progress = {kStart + (now - 100) * kMs, 1, 2, 10 * kMs};
+    strategy.ShouldSample(kStart + now * kMs, &progress);
+  }
+  EXPECT_EQ(gaps, (std::vector<int64_t>{900 * kMs / 19, 1100 * kMs / 24, 1100 * kMs / 24}));
+}

@@ -83,6 +83,8 @@ struct FaceFollower : kvsdk::TrackerBase<R> {
     std::erase_if(this->targets_, [&](auto& target) {
       const auto person = people.find(static_cast<uint8_t>(target.detection.label));
       if (person == people.end()) return true;
+      const cv_rect_t now = FaceOf(person->first, person->second).rect, before = target.detection.rect;
+      if (std::abs(now.left - before.left) > reach || std::abs(now.top - before.top) > reach) return true;
       target.detection = FaceOf(person->first, person->second);
       return false;
     });
@@ -90,6 +92,7 @@ struct FaceFollower : kvsdk::TrackerBase<R> {
   int GetPointsCount() override { return 0; }
 
   std::function<void()> before;
+  int reach = 1 << 20;  // how far a face can go from frame to frame, in pixels across or down
   Added added{};
 };
 
@@ -97,10 +100,12 @@ template <class R>
 struct Factory : kvsdk::TrackerBaseFactory<R> {
   std::vector<std::function<void()>> before;  // of each follower's Track, in the order of their making
   std::vector<FaceFollower<R>*> made;
+  int reach = 1 << 20;
 
   std::unique_ptr<kvsdk::TrackerBase<R>> Create() override {
     auto follower = std::make_unique<FaceFollower<R>>();
     if (made.size() < before.size()) follower->before = before[made.size()];
+    follower->reach = reach;
     made.push_back(follower.get());
     return follower;
   }

@@ -96,6 +96,12 @@ TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
   deltas[2 * 9 + 8] = 1;
   EXPECT_NEAR(decode("0", "-1").score, 0.731, 1e-3);
 
+  // The middle wins by its place alone, though a place before it has the better score.
+  scores.assign(18, 0);
+  scores[9] = 4;
+  scores[9 + 4] = 0.5f;
+  EXPECT_NEAR(decode("0.3").score, 0.622, 1e-3);
+
   scores.assign(18, NAN);
   EXPECT_THAT(Edges(decode("0").rect), ElementsAre(168, 118, 232, 182));
 }
@@ -111,6 +117,13 @@ TEST(TemplateCore, SubWindows) {
       ASSERT_EQ(planes[y * 127 + x], 37 + x);
       ASSERT_NEAR(planes[127 * 127 + x * 127 + y], 163 - x, 1);  // the columns of the image go upwards
     }
+  // Between a dark and a bright column.
+  for (size_t i = 0; i < columns.bytes.size(); ++i) columns.bytes[i] = i % 2 ? 200 : 0;
+  for (const std::string interpolate : {"bilinear", "nearest"}) {
+    const auto mixing = PlayedCore(R"(,"interpolate":")" + interpolate + '"', 127, 255, nullptr);
+    ASSERT_EQ(mixing->GetSubWindow(&columns, {{100.5f, 100, 127, 0}}, 127, planes.data()), CV_OK);
+    EXPECT_EQ(planes[0] == 100, interpolate == "bilinear");
+  }
   columns.pixel_format = CV_PIX_FMT_NV21;
   EXPECT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}}, 127, planes.data()), CV_E_INVALID_PIXEL_FORMAT);
 }
@@ -188,6 +201,25 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
       PlayedCore(R"(,"ratios":[])", 15, 31, [](int n, auto, auto&) { return OneCell(n, 9, [](int) { return 0; }); });
   std::vector<track_state> states(1);
   EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), CV_E_OPERATION_FAILED);
+}
+
+TEST(TemplateCore, SteadiesBoxesWhenThePackageSaysSo) {
+  GrayImage image(400, 400);
+  for (const bool steady : {false, true}) {
+    float shift = 0;  // in anchors of 8 cells, each of 401 / 15 pixels
+    const auto core = PlayedCore(steady ? R"(,"use_bilateral_smooth":true)" : "", 15, 31, [&](int, auto, auto&) {
+      Blobs answer = OneCell(1, 9, [](int) { return 4; });
+      TemplateNet::Values(answer[1])[4] = shift;
+      return answer;
+    });
+    std::vector<track_state> states;
+    ASSERT_EQ(core->Init(&image, {{100, 100, 300, 300}}, {0}, states), CV_OK);
+    ASSERT_EQ(core->Track(&image, states), CV_OK);
+    EXPECT_EQ(states[0].rect.left, 100);
+    shift = 0.025f;
+    ASSERT_EQ(core->Track(&image, states), CV_OK);
+    EXPECT_EQ(states[0].rect.left, steady ? 100 : 105);
+  }
 }
 
 TEST(BoxFilter, HoldsAveragesOrFollows) {

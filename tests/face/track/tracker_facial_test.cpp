@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// Puts four landmarks into the corners of each box. Scores go by the left edge of the box.
+// Puts four landmarks into the corners of each box, turned about its centre. Scores go by the left edge of the box.
 class FakeAligner : public AlignerBase {
  public:
   void AlignBatch(const cv_image_t*, const std::vector<cv_rect_t>&, landmarks_result**, int) override {}
@@ -23,9 +23,13 @@ class FakeAligner : public AlignerBase {
     angles = degrees;
     if (fails) throw core::CV_Common_Exception(-4);
     for (size_t i = 0; i < rects.size(); ++i) {
-      const auto f = [](int edge) { return static_cast<float>(edge); };
-      const auto [l, t, r, b] = rects[i];
-      results[i]->points = {{f(l), f(t), 0}, {f(r), f(t), 0}, {f(r), f(b), 0}, {f(l), f(b), 0}};
+      const CentredBox box(rects[i]);
+      const auto radians = static_cast<float>(Radians(turn));
+      const float c = std::cos(radians) * box.width / 2, s = std::sin(radians) * box.height / 2;
+      results[i]->points = {{box.x - c + s, box.y - s - c, 0},
+                            {box.x + c + s, box.y + s - c, 0},
+                            {box.x + c - s, box.y + s + c, 0},
+                            {box.x - c - s, box.y - s + c, 0}};
       results[i]->score = score ? score(rects[i]) : 0.6f;
     }
   }
@@ -37,6 +41,7 @@ class FakeAligner : public AlignerBase {
   std::vector<cv_rect_t> boxes;
   std::vector<float> angles;
   std::function<float(const cv_rect_t&)> score;
+  float turn = 0;  // degrees
   bool fails = false;
   int points_count = 4;
 };
@@ -109,6 +114,33 @@ TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
   EXPECT_THAT(world.Face(0), ElementsAre(114, 100, 134, 120));
   ASSERT_THAT(world.Ids(), ElementsAre(0, 1));
   EXPECT_THAT(world.Face(1), ElementsAre(139, 100, 159, 120));
+}
+
+TEST(TrackerTemplateFacial, NewFacesAreFittedAtTheirRoll) {
+  World world;
+  world.lying = 1;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {200, 100, 220, 120}}), 2);
+  EXPECT_THAT(world.aligner->angles, ElementsAre(360, 90));
+  world.tracker->SetRollEstimation(false);
+  ASSERT_EQ(world.Add({{300, 100, 320, 120}, {400, 100, 420, 120}}), 2);
+  EXPECT_THAT(world.aligner->angles, ElementsAre(360, 360));
+}
+
+TEST(TrackerTemplateFacial, LandmarksTellTheRollAndGoodOnesRenewTheLooks) {
+  World world;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {200, 100, 220, 120}}), 2);
+  const auto& targets = world.tracker->GetTargets();
+  for (const auto& target : targets) EXPECT_THAT(target.result.state.feature, ElementsAre(100));
+  std::fill(world.pixels.begin(), world.pixels.end(), 150);
+  world.aligner->score = [](const cv_rect_t& box) { return box.left < 150 ? 0.9f : 0.95f; };
+  for (const auto& [turn, roll] : {std::pair{30.f, 30.f}, {30.4f, 30.f}, {31.f, 31.f}}) {  // it may tremble by 0.5
+    world.aligner->turn = turn;
+    world.tracker->Track(&world.frame);
+    ASSERT_EQ(targets.size(), 2u);
+    for (const auto& target : targets) EXPECT_NEAR(target.result.state.angle, roll, 1e-3);
+  }
+  EXPECT_THAT(targets[0].result.state.feature, ElementsAre(100));
+  EXPECT_THAT(targets[1].result.state.feature, ElementsAre(150));
 }
 
 TEST(TrackerTemplateFacial, FacesGoAtOnceWhenTheyAreGone) {

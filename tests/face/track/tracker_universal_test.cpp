@@ -11,7 +11,8 @@ namespace {
 
 // The second network finds every face to fill its box, and answers with these scores and turns.
 struct World : FollowerWorld<TrackerTemplateUniversal> {
-  World() {
+  // With `classes`, turns are whole steps of 30 degrees.
+  explicit World(bool classes = false) : classes(classes) {
     const auto pose = PlayedPackage("param", R"({"rotate_cls_threshold":0.5,"expand_ratio":0})", "pose", [] {
       return new PlayedNet(1, 40, {4}, [](FakeNet&, const FakeNet::Blobs& inputs) {
         const int faces = inputs[0].num();
@@ -23,9 +24,11 @@ struct World : FollowerWorld<TrackerTemplateUniversal> {
     auto roll = std::make_unique<Pose>(*pose);
     const auto refine = PlayedPackage("param",
                                       R"({"expand_ratio":0,"low_threshold":0.5,"high_threshold":0.9,"has_rotate":true,)"
-                                      R"("rotate_type":"reg","angle_range":30,"roll_smooth_threshold":5})",
+                                      R"("rotate_cls_threshold":0.5,"angle_range":90,"roll_smooth_threshold":5,)"
+                                      R"("rotate_type":")" +
+                                          std::string(classes ? "cls" : "reg") + "\"}",
                                       "refine", [this] {
-                                        return new PlayedNet(1, 40, {4, 1, 1}, [this](FakeNet&, const auto& inputs) {
+                                        return new PlayedNet(1, 40, {4, 1, 6}, [this](FakeNet&, const auto& inputs) {
                                           return Answer(inputs[0].num());
                                         });
                                       });
@@ -39,9 +42,15 @@ struct World : FollowerWorld<TrackerTemplateUniversal> {
     for (int i = 0; i < faces; ++i) boxes.insert(boxes.end(), {0, 0, 40, 40});
     std::vector<float> scored = scores, turned(faces, turn);
     scored.resize(faces, 0.8f);
-    return {Blob({faces, 4, 1, 1}, boxes), Blob({faces, 1, 1, 1}, scored), Blob({faces, 1, 1, 1}, turned)};
+    if (classes) {
+      turned.assign(6 * faces, 0);
+      for (int i = 0; i < faces; ++i) turned[6 * i + 3 + static_cast<int>(turn / 30)] = 9;
+    }
+    const int turns = static_cast<int>(turned.size()) / faces;
+    return {Blob({faces, 4, 1, 1}, boxes), Blob({faces, 1, 1, 1}, scored), Blob({faces, turns, 1, 1}, turned)};
   }
 
+  const bool classes;
   std::vector<float> scores;  // 0.8 for all further faces
   float turn = 0;
   bool fails = false;
@@ -86,6 +95,14 @@ TEST(TrackerTemplateUniversal, RollStandsStillWhileItHardlyChanges) {
     world.tracker->Track(&world.frame);
     EXPECT_NEAR(angle(0), expected, 1e-4) << turn;
   }
+}
+
+TEST(TrackerTemplateUniversal, RollIsSmoothed) {
+  World world(true);
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}}), 1);
+  world.turn = 30;
+  world.tracker->Track(&world.frame);
+  EXPECT_NEAR(world.tracker->GetTargets()[0].result.angle, 5.07, 0.01);
 }
 
 TEST(RollSmoother, EvensOutStepsButNotJumps) {
