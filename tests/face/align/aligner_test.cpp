@@ -168,8 +168,8 @@ struct Place {
 }  // namespace
 
 TEST(AlignerOcclusion, TwoFacesWithEveryHead) {
-  // With their margins these are squares of 48 pixels from (2, 6) and of 24 from (22, 6).
-  const std::vector<cv_rect_t> rects = {{10, 20, 42, 40}, {30, 10, 38, 26}};
+  // With their margins these are squares of 48 pixels from (2, 6) and of 24 from (21, 6).
+  const std::vector<cv_rect_t> rects = {{10, 21, 42, 40}, {30, 10, 37, 26}};
   const Place followed[] = {Place::Around(30, 28, 2, 20), Place::Around(45, 25, 1.5f, -40)};
   const TestImage frame = Slopes();
   const struct {
@@ -181,17 +181,17 @@ TEST(AlignerOcclusion, TwoFacesWithEveryHead) {
       {"upright",
        24,
        [&](auto& aligner, auto& faces) { aligner.AlignBatch(&frame, rects, faces, 0); },
-       {{2, 6, {3, 0}, {0, 2}}, {22, 6, {1.5f, 0}, {0, 1}}}},
+       {{2, 6, {3, 0}, {0, 2}}, {21, 6, {1.5f, 0}, {0, 1}}}},
       {"a quarter turn",
        24,
        [&](auto& aligner, auto& faces) { aligner.AlignBatch(&frame, rects, faces, 90); },
-       {{2, 54, {0, -3}, {2, 0}}, {22, 30, {0, -1.5f}, {1, 0}}}},
+       {{2, 54, {0, -3}, {2, 0}}, {21, 30, {0, -1.5f}, {1, 0}}}},
       {"by angle",
        16,
        [&](auto& aligner, auto& faces) {
          aligner.AlignRotatedRects(&frame, rects, {90, 30}, faces);
        },
-       {Place::Around(26, 30, 3, 90), Place::Around(34, 18, 1.5f, 30)}},
+       {Place::Around(26, 30.5f, 3, 90), Place::Around(33.5f, 18, 1.5f, 30)}},
       {"followed",
        24,
        [&](auto& aligner, auto& faces) {
@@ -270,24 +270,28 @@ TEST(AlignerOcclusion, EveryPixelFormatGivesTheSamePlanes) {
   const struct {
     cv_pixel_format format;
     std::vector<uint8_t> pixel;
-  } cases[] = {{CV_PIX_FMT_BGR888, {10, 20, 30}},
-               {CV_PIX_FMT_RGB888, {30, 20, 10}},
-               {CV_PIX_FMT_BGRA8888, {10, 20, 30, 99}},
-               {CV_PIX_FMT_RGBA8888, {30, 20, 10, 99}}};
-  TwoFaces faces;
-  for (const auto& [format, pixel] : cases) {
-    World world;
-    constexpr char kStatic[] = R"(,"normalize":"static","norm_mean":[10,10,10],"norm_std":[1,2,2])";
-    AlignerOcclusion aligner(*world.Package(std::string(kHeads) + kStatic), 0);
-    Frame frame(format, pixel);
-    aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0);
-    for (int plane : {0, 1, 2}) EXPECT_EQ(world.Shown(0, plane, 5, 0), 5 * plane) << format;
-  }
+  } cases[] = {{CV_PIX_FMT_BGR888, {10, 20, 200}},
+               {CV_PIX_FMT_RGB888, {200, 20, 10}},
+               {CV_PIX_FMT_BGRA8888, {10, 20, 200, 99}},
+               {CV_PIX_FMT_RGBA8888, {200, 20, 10, 99}}};
   World world;
-  AlignerOcclusion gray(*world.Package(std::string(kHeads) + R"(,"normalize":"standard")", 1), 0);
-  Frame frame(CV_PIX_FMT_BGR888, {51, 51, 51});
-  gray.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0);
-  EXPECT_NEAR(world.Shown(0, 0, 0, 0), -0.3f, 1e-6);
+  constexpr char kStandard[] = R"(,"normalize":"standard")";
+  AlignerOcclusion colour(*world.Package(std::string(kHeads) + kStandard), 0);
+  AlignerOcclusion gray(*world.Package(std::string(kHeads) + kStandard, 1), 0);
+  TwoFaces faces;
+  const auto shown = [&](int plane, int x) { return 255 * (world.Shown(0, plane, x, x) + 0.5f); };
+  for (const auto& [format, pixel] : cases) {
+    const Frame frame(format, pixel);
+    const std::vector<cv_rect_t> over_the_edge = {{-10, -10, 10, 10}};  // outside lies mid-gray
+    colour.AlignBatch(&frame, over_the_edge, faces, 0);
+    for (int plane = 0; const float expected : {10.f, 20.f, 200.f}) {
+      EXPECT_NEAR(shown(plane, 15), expected, 1e-3) << format;
+      EXPECT_NEAR(shown(plane++, 0), 127, 1e-3) << format;
+    }
+    gray.AlignRotatedRects(&frame, over_the_edge, {0}, faces);
+    EXPECT_NEAR(shown(0, 15), 0.114 * 10 + 0.587 * 20 + 0.299 * 200, 1) << format;
+    EXPECT_NEAR(shown(0, 0), 127, 1) << format;
+  }
 }
 
 TEST(AlignerOcclusion, EachPlaneIsNormalisedByItself) {
@@ -385,9 +389,11 @@ TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   Frame frame(CV_PIX_FMT_GRAY8, {1});
   EXPECT_EQ(CodeOf([&] { mismatched.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0); }), CV_E_OPERATION_FAILED);
   aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0);
+  for (Point3f& point : faces[0].points) point.z = 5;
   world.outputs = 0;
   aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0);
   EXPECT_THAT(Flat(face.extra_points), ElementsAreArray(std::vector<float>(14)));
+  EXPECT_EQ(face.points[2].z, 0);
   EXPECT_EQ(face.score, 0);
   EXPECT_THAT(face.occlusion, ElementsAre(1, 1, 1, 1, 1, 1, 1));
   EXPECT_THAT(face.eye_scores, ElementsAre(0, 0));
@@ -424,6 +430,7 @@ TEST(AlignerOcclusion, WithoutHeadsOnlyThePointsAreNew) {
   faces[0].point_values = {1, 0.25f, 1};
   faces[1].occlusion = {1, 0};  // of another aligner's points
   faces[1].point_values = {1, 0.25f};
+  faces[1].eye_scores[0] = faces[1].eye_scores[1] = faces[1].mouth_score = 0.5f;
   aligner.AlignBatch(&frame, {{20, 20, 36, 36}, {20, 20, 36, 36}}, faces, 0);
   EXPECT_THAT(faces[0].occlusion, ElementsAre(1, 0, 1));
   EXPECT_THAT(faces[0].point_values, ElementsAre(1, 0.25f, 1));
@@ -445,12 +452,19 @@ TEST(AlignerOcclusion, StopsAtTheTopLayer) {
       aligner.AlignBatch(&frame, {{20, 20, 36, 36}}, faces, 0);
       EXPECT_EQ(world.last_layer, layer);
       EXPECT_EQ(faces[0].points.size(), points);
-      EXPECT_EQ(aligner.GetPointsCount(), 7);
     };
     stops ? expect("top", 3) : expect("", 7);
     aligner.SetConfig(AlignerOcclusion::kTopLayer, !stops, nullptr);
     EXPECT_EQ(aligner.GetConfig(AlignerOcclusion::kTopLayer), !stops);
     stops ? expect("", 7) : expect("top", 3);
+    EXPECT_EQ(aligner.GetPointsCount(), 7);
+
+    aligner.SetConfig(AlignerOcclusion::kTopLayer, 1, nullptr);
+    aligner.SetConfig(AlignerOcclusion::kStagedRun, 1, nullptr);
+    expect("", 7);
+    aligner.SetConfig(AlignerOcclusion::kStagedRun, 0, nullptr);
+    aligner.SetConfig(AlignerOcclusion::kPointCount, 2, nullptr);
+    expect("top", 2);
   }
 }
 
@@ -478,12 +492,12 @@ TEST(AlignerOcclusion, SecondStageRefinesThePoints) {
 
 TEST(AlignerDeep, PointsAndScores) {
   World world;
-  AlignerDeep aligner(*world.Package(R"(,"crop_ratio":0.5)", 1));
+  AlignerDeep aligner(*world.Package(R"(,"crop_ratio":0.5)", 1, 32));
   EXPECT_THAT(aligner.GetSupportedFormats(), ElementsAre(CV_PIX_FMT_GRAY8));
   const Frame frame(CV_PIX_FMT_GRAY8, {100});
   // With their margins these are squares of 32 pixels from (8, 8) and of 16 from (20, 12).
   const std::vector<cv_rect_t> rects = {{16, 16, 32, 32}, {24, 16, 32, 24}};
-  const Place places[] = {{8, 8, {2, 0}, {0, 2}}, {20, 12, {1, 0}, {0, 1}}};
+  const Place places[] = {{8, 8, {2, 0}, {0, 1}}, {20, 12, {1, 0}, {0, 0.5f}}};
   const struct {
     size_t outputs;
     float scores[2];
@@ -492,6 +506,7 @@ TEST(AlignerDeep, PointsAndScores) {
   for (const auto& [outputs, scores] : cases) {
     world.outputs = outputs;
     aligner.AlignBatch(&frame, rects, faces, 0);
+    EXPECT_THAT(world.input.shape, ElementsAre(2, 1, 32, kWidth));
     for (int i : {0, 1}) {
       const std::vector<float>& expected = kAnswers[0][i];
       const Point3f last = places[i](expected[4], expected[5]);

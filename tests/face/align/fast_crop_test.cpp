@@ -37,11 +37,11 @@ sdk_cv::IMat Picture(const Format& format) {
 constexpr int kSide = 16, kPlane = kSide * kSide;
 
 // Every plane is a ramp with the deviation that 16 whole numbers have: along the rows or along the columns.
-void ExpectRamp(const float* plane, int step_x, int step_y, const std::string& name) {
-  const double deviation = std::sqrt((256 - 1) / 12. * 256 / 255);
-  for (int y : {0, 7, 14})
-    for (int x : {0, 7, 14})
-      EXPECT_NEAR(plane[y * kSide + x], (step_x * (x - 7.5) + step_y * (y - 7.5)) / deviation, 0.02)
+void ExpectRamp(const float* plane, double step_x, double step_y, const std::string& name, double tolerance = 0.02) {
+  const double deviation = std::hypot(step_x, step_y) * std::sqrt((256 - 1) / 12. * 256 / 255);
+  for (int y : {1, 7, 14})
+    for (int x : {1, 7, 14})
+      EXPECT_NEAR(plane[y * kSide + x], (step_x * (x - 7.5) + step_y * (y - 7.5)) / deviation, tolerance)
           << name << " " << x << " " << y;
 }
 
@@ -57,15 +57,31 @@ TEST(FastCrop, CutsTheSameFromEveryFormat) {
       if (format.format != target && !sdk_cv::CanConvert(format.format, target)) continue;
       ++served;
       const auto turned =
-          FastCropFacesByAngle(image, {{10, 10, 26, 26}, {40, 20, 56, 36}}, {0, 0}, kSide, kSide, patch, pairs, 0);
+          FastCropFacesByAngle(image, {{14, 15, 22, 21}, {45, 24, 51, 32}}, {0, 90}, kSide, kSide, patch, pairs, 0.5f);
       ExpectRamp(turned.get(), 1, 0, format.name);
       ExpectRamp(turned.get() + kPlane, 0, 1, format.name);
-      ExpectRamp(turned.get() + 3 * kPlane, 1, 0, format.name);
+      ExpectRamp(turned.get() + 3 * kPlane, 0, -1, format.name);
+      ExpectRamp(turned.get() + 4 * kPlane, 1, 0, format.name);
       EXPECT_EQ(turned[2 * kPlane], 0);  // red is the same everywhere
-      EXPECT_EQ(pairs[1].crop_to_image[2], 40);
+      EXPECT_NEAR(pairs[0].crop_to_image[2], 10, 1e-3);
+      EXPECT_NEAR(pairs[1].crop_to_image[2], 56, 1e-3);
     }
+    if (!sdk_cv::CanConvert(format.format, sdk_cv::PIX_FMT_GRAY8)) continue;
+    const auto gray = FastCropFacesByAngle(image, {{10, 10, 26, 26}}, {0}, kSide, kSide, CV_PIX_FMT_GRAY8, pairs, 0);
+    ExpectRamp(gray.get(), 0.114, 0.587, format.name, 0.3);  // by the weights of blue and green, in whole numbers
   }
   EXPECT_GE(served, 10);
+}
+
+TEST(FastCrop, OutsideOfTheImageLiesMidGray) {
+  for (const Format& format : kFormats) {
+    if (!sdk_cv::CanConvert(format.format, sdk_cv::PIX_FMT_BGR24)) continue;
+    sdk_cv::IMat image = Picture(format);
+    std::fill_n(image.Data(), 60 * image.Steps()[1], 127);
+    imgbase::CropTransformPair pair;
+    const auto patch = FastCropFacesByAngle(image, {{-8, -8, 8, 8}}, {0}, kSide, kSide, CV_PIX_FMT_BGR888, &pair, 0);
+    for (int i = 0; i < 3 * kPlane; ++i) ASSERT_EQ(patch[i], 0) << format.name << i;
+  }
 }
 
 TEST(FastCrop, TurnsAndFollows) {
@@ -77,7 +93,21 @@ TEST(FastCrop, TurnsAndFollows) {
   ExpectRamp(quarter.get(), 0, 1, "blue");
   ExpectRamp(quarter.get() + kPlane, -1, 0, "green");
 
+  // Two boxes of 8 x 4 and 16 x 8 pixels, to which their margins add as much.
+  imgbase::CropTransformPair two[2];
+  FastCropFacesByOrientation(image, {{10, 10, 18, 14}, {30, 20, 46, 28}}, 16, 8, CV_PIX_FMT_BGR888, two, 90, 0.5f);
+  const float expected[2][6] = {{0, 2, 6, -0.5f, 0, 16}, {0, 4, 22, -1, 0, 32}};  // x of the image grows downwards
+  for (int i : {0, 1})
+    for (int k = 0; k < 6; ++k) EXPECT_NEAR(two[i].crop_to_image[k], expected[i][k], 1e-4) << i << k;
+
   const std::vector<imgbase::Point_<float>> mean = {{0, 0}, {16, 0}, {16, 16}, {0, 16}};
+  const std::vector<std::vector<Point3f>> leaning = {{{20, 9, 0}, {36, 9, 0}, {36, 25, 0}, {20, 25, 0}},
+                                                     {{40, 20, 0}, {54, 22, 0}, {50, 40, 0}, {38, 36, 0}}};
+  FastCropFacesByLandmarks(image, leaning, mean, kSide, kSide, CV_PIX_FMT_BGR888, two, false, 0);
+  std::vector<imgbase::Point_<float>> corners;
+  imgbase::TransformPoints(two[1].crop_to_image, mean, corners);
+  for (int i = 0; i < 4; ++i) EXPECT_NEAR(corners[i].x, leaning[1][i].x, 1e-2) << i;
+
   for (bool similarity : {true, false}) {
     imgbase::CropTransformPair followed;
     for (const auto& [moved, left] : {std::pair{20.f, 20.f}, {20.5f, 20.f}, {25.f, 25.f}}) {
@@ -104,4 +134,22 @@ TEST(Planes, AGrayImageBecomesNormalisedFloats) {
   CopyF32Plane(values.data(), copy.data(), 5, 1);
   const float expected[] = {-1.1619f, -0.3873f, 0.3873f, 1.1619f, 7, 8};
   for (int i = 0; i < 6; ++i) EXPECT_NEAR(copy[i], expected[i], 1e-4) << i;
+}
+
+TEST(Crops, AreWidenedByTheirOwnSides) {
+  const imgbase::FaceBox box = Widen({10, 20, 17, 31}, 0.25f);  // by 1.75 and 2.75; the edges are cut to whole pixels
+  EXPECT_EQ(box.left, 8);
+  EXPECT_EQ(box.top, 17);
+  EXPECT_EQ(box.width, 10);
+  EXPECT_EQ(box.height, 16);
+}
+
+TEST(Crops, StayWhileTheirCornersHardlyMove) {
+  imgbase::CropTransformPair moved;
+  moved.crop_to_image[0] = 1.1f;  // the lower right corner by 10 pixels, on a diagonal of 100.5
+  for (const auto& [threshold, expected] : {std::pair{0.11f, 1.f}, {0.09f, 1.1f}}) {
+    imgbase::CropTransformPair crop;
+    UpdateTransformIfMoved(crop, moved, 100, 10, threshold);
+    EXPECT_EQ(crop.crop_to_image[0], expected);
+  }
 }

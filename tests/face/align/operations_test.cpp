@@ -15,18 +15,20 @@ namespace {
 constexpr char kSettings[] = R"({"mean_pose":[[4,4],[12,12]],"normalize":"static","norm_mean":[0],"norm_std":[1]})";
 const std::vector<float> kPoints = {4, 4, 12, 4, 5, 6, 11, 7};  // for the first and the second face
 
-// `corners` gets the upper left pixel of each crop.
-std::unique_ptr<protector::ModelLoader> TwoPoints(std::vector<float>* corners = nullptr) {
-  return PlayedPackage("param", kSettings, "align", [corners] {
-    return new PlayedNet(1, 16, {4}, [corners](FakeNet&, const FakeNet::Blobs& inputs) {
-      const int faces = inputs[0].num();
-      const auto* pixels = reinterpret_cast<const float*>(inputs[0].data.get());
-      if (corners) corners->clear();
-      for (int i = 0; corners && i < faces; ++i) corners->push_back(pixels[i * 16 * 16]);
-      return FakeNet::Blobs{Blob({faces, 4, 1, 1}, {kPoints.begin(), kPoints.begin() + 4 * faces})};
-    });
+struct TwoPoints {
+  std::vector<float> corners;  // the upper left pixel of each crop
+  FakeNet* net = nullptr;
+
+  const std::unique_ptr<protector::ModelLoader> package = PlayedPackage("param", kSettings, "align", [this] {
+    return net = new PlayedNet(1, 16, {4}, [this](FakeNet&, const FakeNet::Blobs& inputs) {
+             const int faces = inputs[0].num();
+             const auto* pixels = reinterpret_cast<const float*>(inputs[0].data.get());
+             corners.clear();
+             for (int i = 0; i < faces; ++i) corners.push_back(pixels[i * 16 * 16]);
+             return FakeNet::Blobs{Blob({faces, 4, 1, 1}, {kPoints.begin(), kPoints.begin() + 4 * faces})};
+           });
   });
-}
+};
 
 std::vector<int> Edges(const cv_rect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
 
@@ -34,8 +36,8 @@ std::vector<int> Edges(const cv_rect_t& rect) { return {rect.left, rect.top, rec
 
 TEST(AlignOperations, AlignTwoFaces) {
   AlignerBase* aligner = nullptr;
-  std::vector<float> corners;
-  ASSERT_EQ(cv_common_alignment_occlusion_create(TwoPoints(&corners).get(), &aligner), CV_OK);
+  const TwoPoints world;
+  ASSERT_EQ(cv_common_alignment_occlusion_create(world.package.get(), &aligner), CV_OK);
   TestImage image(CV_PIX_FMT_NV21, 64, 64, Bytes(64 * 64 * 3 / 2, 128), 64);  // is converted for the aligner
   for (int i = 0; i < 64 * 64; ++i) image.bytes[i] = static_cast<uint8_t>(i % 64 + 2 * (i / 64));
 
@@ -46,6 +48,9 @@ TEST(AlignOperations, AlignTwoFaces) {
   previous[0].points = first;
   previous[1].points = second;
   previous[0].count = previous[1].count = 2;
+  cv_extra_landmarks_t crop{};
+  std::ranges::copy(std::vector<float>{1, 0, -15.9f, 0, 1, -16, 0, 0, 1}, crop.affine_mat);  // still good enough
+  previous[0].extra = &crop;
   cv_landmark_result_t* faces = nullptr;
   const struct {
     const char* name;
@@ -67,12 +72,12 @@ TEST(AlignOperations, AlignTwoFaces) {
       {"by pose",
        [&] { return cv_common_alignment_align_by_pose(aligner, &image, previous, 2, &faces); },
        {16 + 2 * 16, 32 + 2 * 24},
-       {20, 20, 28, 20, 34.5f, 27, 37.5f, 27.5f}},
+       {19.9f, 20, 27.9f, 20, 34.5f, 27, 37.5f, 27.5f}},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
     ASSERT_EQ(row.align(), CV_OK);
-    EXPECT_THAT(corners, Pointwise(FloatNear(1), row.corners));
+    EXPECT_THAT(world.corners, Pointwise(FloatNear(1), row.corners));
     std::vector<float> points;
     for (int i : {0, 1}) {
       ASSERT_EQ(faces[i].count, 2);
@@ -89,6 +94,8 @@ TEST(AlignOperations, AlignTwoFaces) {
   previous[1].count = -1;
   EXPECT_EQ(cv_common_alignment_align_by_pose(aligner, &image, previous, 2, &faces), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(faces, nullptr);
+  cv_common_alignment_release_net(aligner);
+  EXPECT_EQ(world.net->releases, 1);
   cv_common_alignment_deep_destroy(aligner);
 }
 
@@ -100,7 +107,7 @@ TEST(AlignOperations, CreateAndConfigure) {
 
   // A path alone needs a package with its own network.
   AttributePackage package;
-  package.Add("param", {kSettings})
+  package.Add("param", {R"({"mean_pose":[[1,2],[3,4]]})"})
       .Compiled("align",
                 "input data 1 1 16 16\nfc points data out=4 w=rand:1:1 b=const:0\n"
                 "output points\n");
@@ -112,10 +119,14 @@ TEST(AlignOperations, CreateAndConfigure) {
     ASSERT_EQ(create(file.path.c_str(), &aligner), CV_OK);
     EXPECT_EQ(cv_common_alignment_deep_get_points_cout(aligner, &count), CV_OK);
     EXPECT_EQ(count, 2);
+    count = 0;
+    EXPECT_EQ(cv_common_alignment_deep_get_points_count2(aligner, &count), CV_OK);
+    EXPECT_EQ(count, 2);
     cv_landmark_result_t* pose = nullptr;
     ASSERT_EQ(cv_common_alignment_deep_get_mean_pose(aligner, &pose), CV_OK);
     EXPECT_EQ(pose->count, 2);
-    EXPECT_EQ(pose->points[1].y, 12);
+    EXPECT_EQ(pose->points[1].x, 3);
+    EXPECT_EQ(pose->points[1].y, 4);
     cv_common_alignment_deep_release_result(pose, 1);
     if (create == cv_common_alignment_deep_create_from_path) {
       EXPECT_EQ(cv_common_alignment_set_config(aligner, 1, 1, nullptr), CV_E_INVALID_HANDLE);
@@ -150,7 +161,7 @@ TEST(AlignOperations, SquaresAroundPoints) {
   wide.back() = {200, 180, 0};
   high.back() = {160, 220, 0};
   AlignerBase* aligner = nullptr;
-  ASSERT_EQ(cv_common_alignment_deep_create(TwoPoints().get(), &aligner), CV_OK);
+  ASSERT_EQ(cv_common_alignment_deep_create(TwoPoints().package.get(), &aligner), CV_OK);
   const std::vector<Point3f>* sets[] = {&wide, &high, &outside};
   cv_rect_t rects[3];
   cv_rect_t* const outs[] = {&rects[0], &rects[1], &rects[2]};

@@ -99,8 +99,8 @@ TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
   // The middle wins by its place alone, though a place before it has the better score.
   scores.assign(18, 0);
   scores[9] = 4;
-  scores[9 + 4] = 0.5f;
-  EXPECT_NEAR(decode("0.3").score, 0.622, 1e-3);
+  scores[9 + 4] = 0.3f;
+  EXPECT_NEAR(decode("0.3").score, 0.574, 1e-3);
 
   scores.assign(18, NAN);
   EXPECT_THAT(Edges(decode("0").rect), ElementsAre(168, 118, 232, 182));
