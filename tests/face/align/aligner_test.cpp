@@ -8,7 +8,7 @@
 #include "face/common/outputs.h"
 #include "face/common/turned_box.h"
 #include "face/played_package.h"
-#include "image/cimage/test_image.h"
+#include "face/slopes.h"
 
 using namespace kvsdk;
 using testing::ElementsAre;
@@ -137,16 +137,6 @@ struct Frame : TestImage {
   }
 };
 
-// The colours tell the place: these are the factors of x and y in blue, green and red.
-constexpr float kSlopes[3][2] = {{3, 0}, {0, 4}, {1, 2}};
-TestImage Slopes() {
-  Bytes bytes;
-  for (int y = 0; y < 60; ++y)
-    for (int x = 0; x < 80; ++x)
-      for (const auto& [across, down] : kSlopes) bytes.push_back(static_cast<uint8_t>(across * x + down * y));
-  return TestImage(CV_PIX_FMT_BGR888, 80, 60, bytes, 3 * 80);
-}
-
 // Where the pixels of a crop lie in the frame.
 struct Place {
   float x, y;      // the first one
@@ -171,7 +161,7 @@ TEST(AlignerOcclusion, TwoFacesWithEveryHead) {
   // With their margins these are squares of 48 pixels from (2, 6) and of 24 from (21, 6).
   const std::vector<cv_rect_t> rects = {{10, 21, 42, 40}, {30, 10, 37, 26}};
   const Place followed[] = {Place::Around(30, 28, 2, 20), Place::Around(45, 25, 1.5f, -40)};
-  const TestImage frame = Slopes();
+  const Slopes frame;
   const struct {
     const char* name;
     int height;  // of the crops
@@ -219,7 +209,7 @@ TEST(AlignerOcclusion, TwoFacesWithEveryHead) {
           for (const auto& [u, v] : {std::pair{5, 6}, {10, 7}, {7, 11}}) {
             const float colour = world.Shown(i, plane, u, v) * kDeviation[plane] + kMean[plane];
             const Point3f at = places[i](static_cast<float>(u), static_cast<float>(v));
-            EXPECT_NEAR(colour, kSlopes[plane][0] * at.x + kSlopes[plane][1] * at.y, nearest ? 3 : 1) << plane;
+            EXPECT_NEAR(colour, Slopes::Colour(plane, at.x, at.y), nearest ? 3 : 1) << plane;
             EXPECT_TRUE(!nearest || plane != 0 || std::fmod(colour, 3) == 0) << "mixed from two pixels";
           }
 
@@ -297,7 +287,7 @@ TEST(AlignerOcclusion, EveryPixelFormatGivesTheSamePlanes) {
 TEST(AlignerOcclusion, EachPlaneIsNormalisedByItself) {
   World world;
   AlignerOcclusion aligner(*world.Package(kHeads), 0);
-  const TestImage frame = Slopes();
+  const Slopes frame;
   TwoFaces faces;
   aligner.AlignBatch(&frame, {{20, 10, 30, 20}, {30, 20, 50, 40}}, faces, 0);
   for (int i : {0, 1})

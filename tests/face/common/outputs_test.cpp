@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/errors.h"
+#include "cv_face.h"
 
 TEST(Outputs, FloatsRefusesShortBlobs) {
   float values[6]{};
@@ -16,7 +17,7 @@ TEST(Outputs, FloatsRefusesShortBlobs) {
       kvsdk::Floats(blob, 7);
       ADD_FAILURE() << blob.count;
     } catch (const kvsdk::core::CV_Common_Exception& error) {
-      EXPECT_EQ(error.code, -4);
+      EXPECT_EQ(error.code, CV_E_OPERATION_FAILED);
     }
   }
 }
@@ -33,4 +34,19 @@ TEST(Outputs, BestClass) {
     EXPECT_NEAR(probability, row.probability, 1e-6);
   }
   EXPECT_FALSE(kvsdk::BestClass(std::vector<float>{1, NAN}).probability > 0);
+}
+
+TEST(Outputs, EachFaceHasItsShare) {
+  float values[] = {1, 2, 3, 4, 5, 6};
+  const kvsdk::FaceOutput faces(protector::ShadowBlob(values, 2, 3, 1, 1), 2, 3);
+  EXPECT_EQ(faces[0].size(), 3u);
+  EXPECT_EQ(faces[1][0], 4);
+}
+
+TEST(Outputs, TheThresholdOfAScoreBecomesFourFifths) {
+  const struct {
+    float score, threshold, expected;
+  } cases[] = {{0.25f, 0.5f, 0.4f}, {0.5f, 0.5f, 0.8f}, {0.75f, 0.5f, 0.9f}, {0.3f, 0.8f, 0.3f}};
+  for (const auto& [score, threshold, expected] : cases)
+    EXPECT_FLOAT_EQ(kvsdk::RemapScoreAtThreshold(score, threshold), expected) << score;
 }

@@ -6,16 +6,18 @@
 #include "face/played_package.h"
 #include "face/pose/iris_stage.h"
 #include "face/pose/mouth_stage.h"
-#include "image/cimage/test_image.h"
+#include "face/slopes.h"
 
 namespace {
 
 using Blobs = FakeNet::Blobs;
 
 std::unique_ptr<protector::ModelLoader> Package(const char* net, const std::string& settings, int channels,
-                                                std::function<Blobs(FakeNet&, const Blobs&)> run) {
-  return PlayedPackage("param", settings, net, [=] { return new PlayedNet(channels, 10, {4}, run); });
+                                                std::function<Blobs(FakeNet&, const Blobs&)> run, int side = 10) {
+  return PlayedPackage("param", settings, net, [=] { return new PlayedNet(channels, side, {4}, run); });
 }
+
+const float* Values(const protector::ShadowBlob& blob) { return reinterpret_cast<const float*>(blob.data.get()); }
 
 // A gray ramp to the right: the value of a pixel is its column.
 struct Ramp : TestImage {
@@ -57,18 +59,62 @@ TEST(IrisStage, BendsScoresAtTheThreshold) {
       EXPECT_EQ(inputs[0].shape, (protector::ShadowBlob::shape_t{2, 1, 10, 10}));
       return Blobs{Blob({2, 4, 1, 1}), Blob({2, static_cast<int>(row.scores.size()) / 2, 1, 1}, row.scores)};
     });
-    ASSERT_EQ(cv_common_alignment_landmark_iris_create(package.get(), &stage), 0);
+    ASSERT_EQ(cv_common_alignment_landmark_iris_create(package.get(), &stage), CV_OK);
     const std::unique_ptr<kvsdk::AlignmentLandmarkBase> owner(stage);
     Ramp frame;
     Face face;
     face.points[74] = face.points[77] = {50, 50, 0};
     cv_landmark_result_t result{};
-    ASSERT_EQ(cv_common_alignment_iris_align(stage, &frame, &face.extra, 0, &result), 0);
+    ASSERT_EQ(cv_common_alignment_iris_align(stage, &frame, &face.extra, 0, &result), CV_OK);
     EXPECT_EQ(result.count, 4);
     EXPECT_NEAR(result.point_score, row.left, 1e-6) << row.settings;
     EXPECT_NEAR(result.aux1, row.right, 1e-6) << row.settings;
     ReleaseLandmarks(result);
   }
+}
+
+TEST(IrisStage, SeesEachEyeInASquareOfItsOwn) {
+  Face face;
+  auto& points = face.points;
+  // The left eye is wider than its brow is high: its square has 30 units from (35, 25) on. The right one lies under a
+  // high brow: 60 units from (70, 20) on, and it is seen in a mirror.
+  points[74] = {50, 40, 0};
+  points[77] = {100, 50, 0};
+  points[55].x = 60;
+  points[58].x = 80;
+  points[35].y = 30;
+  points[40].y = -10;
+  const float to_units[] = {2, 0, -20, 0, 2, -10, 0, 0, 1};  // from the image
+  std::ranges::copy(to_units, face.extra.affine_mat);
+  const struct {
+    float left, top, right, down;  // of the square, and from pixel to pixel of the crop
+  } squares[] = {{27.5f, 17.5f, 1.5f, 1.5f}, {75, 15, -3, 3}};
+
+  std::vector<float> seen;
+  constexpr char kSettings[] = R"({"normalize":"static","norm_mean":[10,20,30],"norm_std":[1,2,4]})";
+  const auto package = Package("align", kSettings, 3, [&](FakeNet&, const Blobs& inputs) {
+    seen.assign(Values(inputs[0]), Values(inputs[0]) + inputs[0].count);
+    return Blobs{Blob({2, 4, 1, 1}, {2, 3, 7, 5, 1, 4, 6, 2})};
+  });
+  kvsdk::AlignmentLandmarkIris stage;
+  ASSERT_TRUE(stage.Init(*package));
+  const Slopes frame;
+  cv_landmark_result_t result{};
+  ASSERT_EQ(cv_common_alignment_iris_align(&stage, &frame, &face.extra, 0, &result), CV_OK);
+  ASSERT_EQ(result.count, 4);
+  const float expected[][2] = {{2, 3}, {7, 5}, {1, 4}, {6, 2}};
+  for (int i = 0; i < 4; ++i) {
+    const auto& [left, top, right, down] = squares[i / 2];
+    const auto& [u, v] = expected[i];
+    const float x = left + right * u, y = top + down * v;
+    EXPECT_NEAR(result.points[i].x, x, 1e-3) << i;
+    EXPECT_NEAR(result.points[i].y, y, 1e-3) << i;
+    for (int plane : {0, 1, 2}) {
+      const float value = seen[(i / 2 * 3 + plane) * 100 + static_cast<int>(10 * v + u)];
+      EXPECT_NEAR(value * (1 << plane) + 10 * static_cast<float>(plane + 1), Slopes::Colour(plane, x, y), 1) << i;
+    }
+  }
+  ReleaseLandmarks(result);
 }
 
 TEST(IrisStage, SaysWhyItRefusesAnImage) {
@@ -77,15 +123,18 @@ TEST(IrisStage, SaysWhyItRefusesAnImage) {
   const TestImage frame(CV_PIX_FMT_NV21, 2, 2, Bytes(6));
   Face face;
   cv_landmark_result_t result{};
-  EXPECT_THAT(LoggedBy([&] { EXPECT_EQ(cv_common_alignment_iris_align(&stage, &frame, &face.extra, 0, &result), -6); }),
+  EXPECT_THAT(LoggedBy([&] {
+                EXPECT_EQ(cv_common_alignment_iris_align(&stage, &frame, &face.extra, 0, &result),
+                          CV_E_INVALID_PIXEL_FORMAT);
+              }),
               testing::HasSubstr(
                   "AlignmentLandmarkBase only can process GRAY8, RGB888, RGBA8888, BGR888, BGRA8888 format image!"));
 }
 
 TEST(IrisStage, KeepsAFlag) {
   kvsdk::AlignmentLandmarkIris stage;
-  EXPECT_EQ(cv_common_alignment_landmark_iris_set_flag(nullptr, 7), -2);
-  EXPECT_EQ(cv_common_alignment_landmark_iris_set_flag(&stage, 7), 0);
+  EXPECT_EQ(cv_common_alignment_landmark_iris_set_flag(nullptr, 7), CV_E_INVALID_HANDLE);
+  EXPECT_EQ(cv_common_alignment_landmark_iris_set_flag(&stage, 7), CV_OK);
   EXPECT_EQ(stage.input_flag, 7u);
 }
 
@@ -149,13 +198,94 @@ TEST(MouthStage, KeepsItsCropWhileTheMouthHardlyMoves) {
   EXPECT_FALSE(stage.Align(&frame, &face.extra, 7, &result));
 }
 
+TEST(MouthStage, CutsOutTheMouthByItsLongerSide) {
+  Face face;
+  face.points[84] = {30, 7, 0};
+  face.points[90] = {50, 7, 0};
+  const auto package = Package("align", "{}", 1, [&](FakeNet&, const Blobs&) {
+    return Blobs{Blob({1, 4, 1, 1}, {0, 0, 10, 10})};
+  });
+  kvsdk::AlignmentLandmarkMouth stage;
+  ASSERT_TRUE(stage.Init(*package));
+  const Ramp frame;
+  for (const auto& [lower_lip, size] : {std::pair{60.f, 30.f}, {40.f, 20.f}}) {
+    face.points[87].y = 30;
+    face.points[93].y = lower_lip;
+    cv_landmark_result_t result{};
+    ASSERT_TRUE(stage.Align(&frame, &face.extra, -1, &result));
+    const float middle = (30 + lower_lip) / 2, half = 1.5f * size / 2;
+    EXPECT_NEAR(result.points[0].x, 40 - half, 1e-3);
+    EXPECT_NEAR(result.points[0].y, middle - half, 1e-3);
+    EXPECT_NEAR(result.points[1].x, 40 + half, 1e-3);
+    EXPECT_NEAR(result.points[1].y, middle + half, 1e-3);
+    ReleaseLandmarks(result);
+  }
+}
+
+TEST(MouthMask, ShowsTheNetworkWhereTheLipsAre) {
+  std::vector<float> lips;
+  const auto package = Package(
+      "segmentation", R"({"crop_ratio":1,"use_mask":true,"occ_threshold":[0.25,0.75]})", 1,
+      [&](FakeNet&, const Blobs& inputs) {
+        EXPECT_EQ(inputs.size(), 2u);
+        lips.assign(Values(inputs[1]), Values(inputs[1]) + inputs[1].count);
+        return Blobs{Blob({1, 1, 40, 40})};
+      },
+      40);
+  kvsdk::AlignmentLandmarkMouthMask stage;
+  ASSERT_TRUE(stage.Init(*package));
+  float first = 0, second = 0;
+  EXPECT_EQ(cv_common_alignment_get_mask_threshold(&stage, &first, &second), CV_OK);
+  EXPECT_EQ(first, 0.25f);
+  EXPECT_EQ(second, 0.75f);
+
+  // The lips reach from (30, 35) to (70, 65) and are open in the middle.
+  Face face;
+  auto& points = face.points;
+  points.resize(282);
+  face.extra.points = points.data();
+  const auto line = [&](int first, int last, float left, float right, float y) {
+    const int step = first < last ? 1 : -1;
+    for (int i = first; i != last + step; i += step) {
+      const float share = static_cast<float>(i - first) / static_cast<float>(last - first);
+      points[i] = {left + share * (right - left), y, 0};
+    }
+  };
+  line(84, 90, 30, 70, 35);
+  line(95, 91, 35, 65, 65);
+  line(96, 100, 40, 60, 45);
+  line(103, 101, 45, 55, 55);
+  line(106, 122, 30, 70, 35);
+  line(123, 139, 40, 60, 45);
+  line(140, 154, 41, 59, 55);
+  line(155, 169, 31, 69, 65);
+  points[84].y = points[90].y = points[96].y = points[100].y = 50;
+  points[106].y = points[122].y = points[123].y = points[139].y = 50;
+  const Ramp frame;
+  for (int count : {106, 282}) {
+    face.extra.count = count;
+    cv_image_t map{};
+    float there[9], back[9];
+    ASSERT_TRUE(stage.GetMaskAffineMat(&frame, &face.extra, -1, &map, there, back));
+    const std::unique_ptr<float[]> owner(static_cast<float*>(map.data));
+    const struct {
+      int x, y;
+      float lip;
+    } places[] = {{50, 40, 1}, {50, 60, 1}, {50, 50, 0}, {34, 50, 1}, {66, 50, 1}, {31, 33, 0}, {50, 67, 0}};
+    for (const auto& [x, y, lip] : places)
+      EXPECT_EQ(lips[(y - 30) * 40 + x - 30], lip) << count << " " << x << " " << y;
+  }
+}
+
 TEST(MouthMask, ComesAsAMapOrInTheImage) {
   bool works = true;
+  std::vector<float> probabilities;  // for two columns or rows of the image one of the map, and a byte for each
+  for (int i = 0; i < 100; ++i) probabilities.push_back((static_cast<float>(i) + 0.5f) / 255);
   const auto package = Package("segmentation", R"({"crop_ratio": 1})", 1, [&](FakeNet&, const Blobs&) {
-    return works ? Blobs{Blob({1, 2, 10, 10}, std::vector<float>(100, 0.5f))} : Blobs{};
+    return works ? Blobs{Blob({1, 2, 10, 10}, probabilities)} : Blobs{};
   });
   kvsdk::AlignmentLandmarkMouthMask* stage = nullptr;
-  ASSERT_EQ(cv_common_alignment_mouth_mask_create(package.get(), &stage), 0);
+  ASSERT_EQ(cv_common_alignment_mouth_mask_create(package.get(), &stage), CV_OK);
   const std::unique_ptr<kvsdk::AlignmentLandmarkMouthMask> owner(stage);
   Ramp frame;
   Face face;
@@ -168,23 +298,25 @@ TEST(MouthMask, ComesAsAMapOrInTheImage) {
   EXPECT_EQ(corner[1], 40);
   ASSERT_EQ(mask.width, 20);
   ASSERT_EQ(mask.height, 20);
-  EXPECT_EQ(bytes[0], 127);
-  EXPECT_EQ(bytes[17 * 20 + 17], 127);
-  EXPECT_EQ(bytes[18], 0);  // outside the map
+  EXPECT_EQ(bytes[0], 0);
+  EXPECT_EQ(bytes[2 * 3], 3);
+  EXPECT_EQ(bytes[2 * 4 * 20 + 2 * 3], 43);
+  EXPECT_EQ(bytes[16 * 20 + 18], 0);  // outside the map
 
   std::vector<float> room(100);  // pixels that the caller brings along are used
   cv_image_t map{};
   map.data = room.data();
   float there[9], back[9];
   ASSERT_TRUE(stage->GetMaskAffineMat(&frame, &face.extra, -1, &map, there, back));
-  EXPECT_EQ(room[99], 0.5f);
+  EXPECT_EQ(room, probabilities);
   EXPECT_EQ(map.width, 0);
   EXPECT_EQ(there[0], 0.5f);
   EXPECT_EQ(back[2], 90);
 
   works = false;
   cv_image_t nothing{};
-  EXPECT_EQ(cv_common_alignment_get_mask_affine_mat(stage, &frame, &face.extra, 0, &nothing, there, back), -4);
+  EXPECT_EQ(cv_common_alignment_get_mask_affine_mat(stage, &frame, &face.extra, 0, &nothing, there, back),
+            CV_E_OPERATION_FAILED);
   EXPECT_FALSE(stage->GetMask(&frame, &face.extra, 0, &nothing, corner));
   EXPECT_EQ(nothing.data, nullptr);
 }

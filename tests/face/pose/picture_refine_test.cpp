@@ -33,7 +33,7 @@ TEST(Roll, IsCorrectedWhereTheNetworkIsSure) {
   for (const auto& row : cases) {
     const kvsdk::Pose pose(*Package("pose", kPose, {4}, {Blob({1, 4, 1, 1}, row.scores)}));
     std::vector<float> degrees = {row.before};
-    ASSERT_EQ(pose.GetRoll(&kPicture, {{50, 50, 90, 110}}, degrees), 0);
+    ASSERT_EQ(pose.GetRoll(&kPicture, {{50, 50, 90, 110}}, degrees), CV_OK);
     EXPECT_NEAR(degrees[0], row.after, 1e-3);
   }
 
@@ -41,7 +41,7 @@ TEST(Roll, IsCorrectedWhereTheNetworkIsSure) {
   std::vector<float> degrees = {7};
   cv_image_t other = kPicture;
   other.pixel_format = CV_PIX_FMT_NV21;
-  EXPECT_EQ(pose.GetRoll(&other, {{50, 50, 90, 110}}, degrees), -6);
+  EXPECT_EQ(pose.GetRoll(&other, {{50, 50, 90, 110}}, degrees), CV_E_INVALID_PIXEL_FORMAT);
   EXPECT_THROW(pose.GetRoll(&kPicture, {{50, 50, 90, 110}}, degrees), kvsdk::core::CV_Common_Exception);
   EXPECT_EQ(degrees[0], 7);
   EXPECT_THAT(LoggedBy([&] {
@@ -53,7 +53,43 @@ TEST(Roll, IsCorrectedWhereTheNetworkIsSure) {
               }),
               testing::HasSubstr("output_blobs.size() == 1"));
   degrees.clear();
-  EXPECT_EQ(pose.GetRoll(&kPicture, {}, degrees), -1);
+  EXPECT_EQ(pose.GetRoll(&kPicture, {}, degrees), CV_E_INVALID_ARGUMENT);
+}
+
+// The left halves of two faces are bright, and the second is turned: there the lower half of the crop shows them.
+TEST(PictureRefine, SeesEachFaceWithItsMargin) {
+  TestImage picture(CV_PIX_FMT_GRAY8, 200, 200, Bytes(200 * 200), 200);
+  const std::vector<cv_rect_t> rects = {{20, 20, 60, 60}, {100, 90, 180, 170}};
+  for (const auto& [left, top, right, bottom] : rects)
+    for (int y = top; y < bottom; ++y) std::fill_n(&picture.bytes[y * 200 + left], (right - left) / 2, 200);
+  std::vector<float> seen;
+  const auto package = [&](const char* net, const std::string& settings, const Blobs& answer) {
+    return PlayedPackage("param", settings, net, [&seen, answer] {
+      return new PlayedNet(1, 40, {4, 1}, [&seen, answer](FakeNet&, const Blobs& inputs) {
+        const auto* values = reinterpret_cast<const float*>(inputs[0].data.get());
+        seen.assign(values, values + inputs[0].count);
+        return answer;
+      });
+    });
+  };
+  const auto expect_half = [&](int half) {  // of a face, in pixels of the crop
+    const auto is_bright = [&](int face, int x, int y) { return seen[(face * 40 + y) * 40 + x] > 0; };
+    for (const auto& [away, bright] : {std::pair{-2, false}, {2, true}, {half - 1, true}, {half + 2, false}}) {
+      EXPECT_EQ(is_bright(0, 20 - away, 20), bright) << away;
+      EXPECT_EQ(is_bright(1, 20, 20 + away), bright) << away;
+    }
+  };
+  const kvsdk::Pose pose(*package("pose", kPose, {Blob({2, 4, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 9})}));
+  std::vector<float> degrees = {0, 90};
+  ASSERT_EQ(pose.GetRoll(&picture, rects, degrees), CV_OK);
+  EXPECT_EQ(degrees, (std::vector<float>{0, 180}));
+  expect_half(10);
+
+  const kvsdk::Refine refine(*package("refine", R"({"expand_ratio":0.125,"low_threshold":0.5,"high_threshold":0.9})",
+                                      {Blob({2, 4, 1, 1}), Blob({2, 1, 1, 1})}));
+  std::vector<kvsdk::refine_result> results;
+  ASSERT_EQ(refine.GetRefine(&picture, rects, {0, 90}, &results), CV_OK);
+  expect_half(16);
 }
 
 TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
@@ -95,10 +131,10 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
   for (const auto& row : cases) {
     SCOPED_TRACE(row.rotation);
     kvsdk::PictureRefine* refiner = nullptr;
-    ASSERT_EQ(cv_common_picture_refine_create(pose.get(), refine(row.rotation, row.outputs).get(), &refiner), 0);
+    ASSERT_EQ(cv_common_picture_refine_create(pose.get(), refine(row.rotation, row.outputs).get(), &refiner), CV_OK);
     kvsdk::refine_result* results = nullptr;
     int count = 0;
-    ASSERT_EQ(cv_common_picture_refine_process(refiner, &kPicture, row.steps, faces, 3, &results, &count), 0);
+    ASSERT_EQ(cv_common_picture_refine_process(refiner, &kPicture, row.steps, faces, 3, &results, &count), CV_OK);
     const std::unique_ptr<kvsdk::refine_result[]> owner(results);
     ASSERT_EQ(count, 2);
     const auto sides = [](const cv_rect_t& rect) {
@@ -110,13 +146,15 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
     EXPECT_EQ(results[1].score, 0.8f);
     EXPECT_NEAR(results[0].roll, row.first_roll, 1e-3);
     EXPECT_NEAR(results[1].roll, row.second_roll, 1e-3);
-    EXPECT_EQ(cv_common_picture_refine_process(refiner, &kPicture, 0, faces, 0, &results, &count), -1);
+    EXPECT_EQ(cv_common_picture_refine_process(refiner, &kPicture, 0, faces, 0, &results, &count),
+              CV_E_INVALID_ARGUMENT);
     cv_common_picture_refine_destroy(refiner);
   }
 
   kvsdk::PictureRefine* refiner = nullptr;
-  EXPECT_EQ(cv_common_picture_refine_create(pose.get(), pose.get(), &refiner), -8);
-  EXPECT_EQ(cv_common_picture_refine_create(pose.get(), refine(R"(, "has_rotate": true)", turned).get(), &refiner), -8);
-  EXPECT_EQ(cv_common_picture_refine_create(nullptr, pose.get(), &refiner), -1);
-  EXPECT_EQ(cv_common_picture_refine_process(nullptr, &kPicture, 0, faces, 3, nullptr, nullptr), -2);
+  EXPECT_EQ(cv_common_picture_refine_create(pose.get(), pose.get(), &refiner), CV_E_MODEL_FAILED);
+  EXPECT_EQ(cv_common_picture_refine_create(pose.get(), refine(R"(, "has_rotate": true)", turned).get(), &refiner),
+            CV_E_MODEL_FAILED);
+  EXPECT_EQ(cv_common_picture_refine_create(nullptr, pose.get(), &refiner), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_picture_refine_process(nullptr, &kPicture, 0, faces, 3, nullptr, nullptr), CV_E_INVALID_HANDLE);
 }

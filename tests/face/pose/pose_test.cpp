@@ -6,13 +6,20 @@
 #include <numbers>
 
 #include "base/logged.h"
+#include "face/common/landmarks.h"
 #include "face/played_package.h"
 
 namespace {
 
+std::vector<float> seen;  // by the network
+
 std::unique_ptr<protector::ModelLoader> Package(const std::string& mean_pose, FakeNet::Blobs answer) {
   return PlayedPackage("mean_pose", "{\"mean_pose\":" + mean_pose + "}", "pose", [answer] {
-    return new PlayedNet(6, 1, {3}, [answer](FakeNet&, const FakeNet::Blobs&) { return answer; });
+    return new PlayedNet(6, 1, {3}, [answer](FakeNet&, const FakeNet::Blobs& inputs) {
+      const float* values = reinterpret_cast<const float*>(inputs[0].data.get());
+      seen.assign(values, values + inputs[0].count);
+      return answer;
+    });
   });
 }
 
@@ -30,17 +37,18 @@ TEST(Pose106, AddsTheTurnInThePicture) {
     for (const cv_point2_t p : {cv_point2_t{0, 0}, {10, 0}, {5, 9}})
       points.push_back({7 + 3 * (p.x * c - p.y * s), 3 * (p.x * s + p.y * c)});
     cv_pose_t pose{};
-    ASSERT_EQ(cv_face_calcpose_get_pose(estimator, points.data(), 3, &pose), 0);
+    ASSERT_EQ(cv_face_calcpose_get_pose(estimator, points.data(), 3, &pose), CV_OK);
     EXPECT_NEAR(pose.yaw, -11.459, 1e-2);
     EXPECT_NEAR(pose.pitch, -5.730, 1e-2);
     EXPECT_NEAR(pose.roll, -17.189 - turned, 1e-2);
+    EXPECT_THAT(seen, testing::Pointwise(testing::FloatNear(1e-4f), std::vector<float>{0, 0, 10, 0, 5, 9}));
   }
 
   cv_pose_t pose = {7, 7, 7};
   const std::vector<cv_point2_t> equal(3, cv_point2_t{0, 0});
-  EXPECT_EQ(cv_face_calcpose_get_pose(estimator, equal.data(), 2, &pose), -2120155135);
-  EXPECT_EQ(cv_face_calcpose_get_pose(estimator, equal.data(), 3, &pose), -1);
-  EXPECT_EQ(cv_face_calcpose_get_pose(nullptr, nullptr, 3, &pose), -2);
+  EXPECT_EQ(cv_face_calcpose_get_pose(estimator, equal.data(), 2, &pose), kUnsupportedPointCount);
+  EXPECT_EQ(cv_face_calcpose_get_pose(estimator, equal.data(), 3, &pose), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_calcpose_get_pose(nullptr, nullptr, 3, &pose), CV_E_INVALID_HANDLE);
   EXPECT_EQ(pose.yaw, 7);
   cv_face_calcpose_destroy(estimator);
 }
@@ -56,17 +64,16 @@ TEST(Pose106, RefusesPackagesThatDoNotFit) {
     int code = 0;
     EXPECT_THAT(LoggedBy([&] { code = cv_face_calcpose_cnn_create(Package(row.mean_pose, {}).get(), &estimator); }),
                 testing::HasSubstr(row.condition));
-    EXPECT_EQ(code, -8) << row.mean_pose;
+    EXPECT_EQ(code, CV_E_MODEL_FAILED) << row.mean_pose;
   }
-  ASSERT_EQ(cv_face_calcpose_cnn_create(Package("[[0,0],[10,0],[5,9]]", {}).get(), &estimator), 0);
+  ASSERT_EQ(cv_face_calcpose_cnn_create(Package("[[0,0],[10,0],[5,9]]", {}).get(), &estimator), CV_OK);
   const cv_point2_t points[] = {{0, 0}, {10, 0}, {5, 9}};
   cv_pose_t pose{};
-  EXPECT_EQ(cv_face_calcpose_get_pose(estimator, points, 3, &pose), -4);  // the network failed
+  EXPECT_EQ(cv_face_calcpose_get_pose(estimator, points, 3, &pose), CV_E_OPERATION_FAILED);  // the network failed
   cv_face_calcpose_destroy(estimator);
 }
 
 TEST(Pose21, TakesTwoSetsOfLandmarks) {
-  std::vector<float> seen;
   const auto package = PlayedPackage("none", "{}", "headpose", [&] {
     return new PlayedNet(42, 1, {2}, [&](FakeNet& net, const FakeNet::Blobs& inputs) {
       const float* values = reinterpret_cast<const float*>(inputs[0].data.get());
@@ -76,7 +83,7 @@ TEST(Pose21, TakesTwoSetsOfLandmarks) {
     });
   });
   posesdk::PoseBase* estimator = nullptr;
-  ASSERT_EQ(cv_face_calcpose_ann_create(package.get(), &estimator), 0);
+  ASSERT_EQ(cv_face_calcpose_ann_create(package.get(), &estimator), CV_OK);
   const std::unique_ptr<posesdk::PoseBase> owner(estimator);
 
   // The mean face itself, and turned by 10 degrees about a corner of the picture.
@@ -92,7 +99,7 @@ TEST(Pose21, TakesTwoSetsOfLandmarks) {
     std::vector<imgbase::Point_<float>> points;
     for (const auto [x, y] : mean) points.push_back({x * c - y * s, x * s + y * c});
     cv_pose_t pose{};
-    ASSERT_EQ(estimator->GetPose(points, pose), 0);
+    ASSERT_EQ(estimator->GetPose(points, pose), CV_OK);
     EXPECT_NEAR(pose.yaw, 5.7296, 1e-3);
     EXPECT_NEAR(pose.pitch, -11.4592, 1e-3);
     EXPECT_NEAR(pose.roll, -turned, 0.02);
@@ -104,15 +111,15 @@ TEST(Pose21, TakesTwoSetsOfLandmarks) {
   std::vector<imgbase::Point_<float>> points(106);
   for (int i = 0; i < 106; ++i) points[i] = {static_cast<float>(i), static_cast<float>(i * i % 97)};
   cv_pose_t first{}, second{};
-  ASSERT_EQ(estimator->GetPose(points, first), 0);
+  ASSERT_EQ(estimator->GetPose(points, first), CV_OK);
   ASSERT_EQ(points.size(), 21u);
   EXPECT_EQ(points[1].x, 50);  // between 35 and 65
-  ASSERT_EQ(estimator->GetPose(points, second), 0);
+  ASSERT_EQ(estimator->GetPose(points, second), CV_OK);
   EXPECT_EQ(first.roll, second.roll);
 
   points.assign(21, {5, 5});
-  EXPECT_EQ(estimator->GetPose(points, second), -1);
+  EXPECT_EQ(estimator->GetPose(points, second), CV_E_INVALID_ARGUMENT);
   points.resize(20);
-  EXPECT_EQ(estimator->GetPose(points, second), -2120155135);
+  EXPECT_EQ(estimator->GetPose(points, second), kUnsupportedPointCount);
   EXPECT_EQ(first.roll, second.roll);
 }
