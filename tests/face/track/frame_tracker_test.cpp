@@ -96,6 +96,20 @@ TEST_P(EveryTracker, KeepsIdentities) {
   for (const auto& [person, id] : again) EXPECT_GT(id, last.at(3)) << person;
 }
 
+TEST_P(EveryTracker, FollowsNoMoreThanTheLimit) {
+  Detector detector;
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, GetParam());
+  tracker->SetFaceLimit(2);
+  People people = {{3, {20, 20}}};
+  ASSERT_EQ(TrackUntil(tracker, people, 1).size(), 1u);
+  people[1] = {70, 40};
+  people[2] = {40, 50};
+  tracker->RequestDetect();
+  ASSERT_EQ(TrackUntil(tracker, people, 2).size(), 2u);
+  EXPECT_EQ(Track(tracker, people), (std::map<int, uint64_t>{{1, 1}, {3, 0}}));
+}
+
 TEST(TrackerSimple, SearchesAtIntervals) {
   int searches = 0;
   Detector detector;

@@ -22,7 +22,8 @@ namespace {
 class Aligner : public kvsdk::AlignerBase {
  public:
   void AlignBatch(const cv_image_t* image, const std::vector<cv_rect_t>& rects, landmarks_result** results,
-                  int) override {
+                  int rotation) override {
+    turned = rotation;
     for (size_t i = 0; i < rects.size(); ++i)
       Fit(*image, (rects[i].left + rects[i].right) / 2, (rects[i].top + rects[i].bottom) / 2, *results[i]);
   }
@@ -37,13 +38,17 @@ class Aligner : public kvsdk::AlignerBase {
   std::vector<int> GetAuxiliaryList() override { return hint; }
 
   std::vector<int> hint;
+  int turned = -1;  // the last faces
 
  private:
-  // The person who is at most 4 pixels away.
+  // The nearest person, who is at most 4 pixels away.
   static void Fit(const cv_image_t& image, int x, int y, landmarks_result& result) {
     result.score = 0;
+    int nearest = 4;
     for (const auto& [number, at] : PeopleIn(image)) {
-      if (std::abs(at.x - x) > 4 || std::abs(at.y - y) > 4) continue;
+      const int away = std::max(std::abs(at.x - x), std::abs(at.y - y));
+      if (away > nearest) continue;
+      nearest = away;
       result.score = 1;
       result.points.clear();
       for (auto [dx, dy] : {std::pair{-4, -4}, {4, -4}, {-4, 4}, {4, 4}, {0, 0}})
@@ -98,7 +103,9 @@ TEST(TrackerBasedAligner, HandsBackTheOrientationOfItsAligner) {
   kvsdk::TrackerBasedAligner tracker(aligner);
   const Frame frame({{1, {40, 30}}});
   cv_detection_result_t faces[] = {FaceOf(2, {10, 10}), FaceOf(1, {40, 30})};  // nobody is at the first
+  faces[1].orientation = 3;
   ASSERT_EQ(tracker.AddTargets(&frame.image, faces, 2, -1, &frame.image, 0, 1, nullptr), 1);
+  EXPECT_EQ(aligner->turned, 270);
   EXPECT_EQ(faces[0].orientation, -1);
   EXPECT_EQ(faces[1].orientation, 2);
   EXPECT_EQ(tracker.GetTargets()[0].detection.orientation, 2);
@@ -143,6 +150,14 @@ TEST(TrackerBasedAligner, TwoBoxesOnOneFaceBecomeOne) {
     const Frame frame({{1, {30, 30}}, {2, {70, 40}}});
     EXPECT_EQ(world.tracker->Track(frame.image, {}).size(), 2u);
     EXPECT_EQ(world.tracker->Track(frame.image, {}).size(), 1u);
+  }
+  // Boxes of 12 pixels with 8 in common: two thirds of each, or half of both.
+  for (const auto& [mode, faces] : {std::pair{0, 1u}, {1, 2u}}) {
+    Compact world;
+    EXPECT_EQ(cv_common_tracking_compact_config(world.tracker.get(), kvsdk::kDuplicateRemoval, mode, nullptr), CV_OK);
+    const Frame frame({{1, {30, 30}}, {2, {34, 30}}});
+    EXPECT_EQ(world.tracker->Track(frame.image, {}).size(), 2u);
+    EXPECT_EQ(world.tracker->Track(frame.image, {}).size(), faces) << mode;
   }
 }
 
@@ -472,8 +487,19 @@ TEST(TrackerOperations, PackagesMakeATrackerWhenTheyServe) {
   const auto create_facial = cv_common_tracking_template_facial_create;
   EXPECT_EQ(create_facial(matching.get(), matching.get(), &detector, 0, &facial), CV_E_MODEL_FAILED);
   EXPECT_EQ(facial, nullptr);
-  ASSERT_EQ(create_facial(aligner.get(), matching.get(), &detector, 0, &facial), CV_OK);
+  ASSERT_EQ(create_facial(aligner.get(), matching.get(), &detector, kRate, &facial), CV_OK);
   EXPECT_EQ(facial->GetPointsCount(), 21);
+  EXPECT_TRUE(facial->GetThreadSettings().strategy);
+  cv_common_tracking_compact_destroy(facial);
+
+  Detector second;
+  bool asked = false;
+  second.before = [&] { asked = true; };
+  ASSERT_EQ(
+      cv_common_tracking_template_liveness_facial_create(aligner.get(), matching.get(), &detector, &second, 0, &facial),
+      CV_OK);
+  facial->Track(Frame({{1, {20, 20}}}).image, {});
+  EXPECT_TRUE(asked);
   cv_common_tracking_compact_destroy(facial);
 
   UniversalTracker* universal = nullptr;
@@ -481,7 +507,8 @@ TEST(TrackerOperations, PackagesMakeATrackerWhenTheyServe) {
   EXPECT_EQ(create(matching.get(), refine.get(), matching.get(), &detector, 0, &universal), CV_E_MODEL_FAILED);
   EXPECT_EQ(create(pose.get(), refine.get(), matching.get(), nullptr, 0, &universal), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(universal, nullptr);
-  ASSERT_EQ(create(pose.get(), refine.get(), matching.get(), &detector, 0, &universal), CV_OK);
+  ASSERT_EQ(create(pose.get(), refine.get(), matching.get(), &detector, kRate, &universal), CV_OK);
+  EXPECT_TRUE(universal->GetThreadSettings().strategy);
   cv_common_tracking_compact_destroy(universal);
 
   // By paths the packages run on engines of their own.

@@ -63,9 +63,12 @@ TEST(TemplateCore, AnchorsHaveTheShapesOfTheRatios) {
   for (int i = 0; i < 5; ++i) {
     scores.assign(2 * 1445, 0);
     scores[1445 + 289 * i] = 50;  // the upper left cell, so surely that the box takes its size
+    deltas[289 * i] = 0.5f;
+    deltas[1445 + 289 * i] = -0.25f;
     const cv_rect_t rect = core->DecodeScoreMap(scores.data(), deltas.data(), {1000, 1000, 64, 64}, 1).rect;
-    EXPECT_THAT(Edges(rect), ElementsAre(936 - sizes[i][0] / 2, 936 - sizes[i][1] / 2, 936 + sizes[i][0] / 2,
-                                         936 + sizes[i][1] / 2));
+    const auto [width, height] = sizes[i];
+    const int x = 936 + width / 2, y = 936 - height / 4;
+    EXPECT_THAT(Edges(rect), ElementsAre(x - width / 2, y - height / 2, x + width / 2, y + height / 2));
   }
 }
 
@@ -95,6 +98,15 @@ TEST(TemplateCore, ScoreMapGivesTheLikeliestPlace) {
   scores[9 + 8] = 1;
   deltas[2 * 9 + 8] = 1;
   EXPECT_NEAR(decode("0", "-1").score, 0.731, 1e-3);
+
+  // A place loses by its shape, which is four times as wide as the face's.
+  scores.assign(18, 0);
+  std::fill(deltas.begin(), deltas.end(), 0.f);
+  scores[9 + 5] = 4;
+  deltas[2 * 9 + 5] = 0.7f;
+  deltas[3 * 9 + 5] = -0.7f;
+  scores[9 + 7] = 2;
+  EXPECT_NEAR(decode("0").score, 0.881, 1e-3);
 
   // The middle wins by its place alone, though a place before it has the better score.
   scores.assign(18, 0);
@@ -152,6 +164,17 @@ TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
     ASSERT_EQ(core->EstimateRoll(&image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles), CV_OK);
     EXPECT_EQ(angles, expected) << batch;
   }
+  // With layers of its own for the roll, the network does not look for features.
+  std::fill(image.bytes.begin(), image.bytes.end(), 50);
+  for (const auto& [more, seen] : {std::pair{"", 50.f}, {R"(,"roll_from":"roll","roll_to":"classes")", 0.f}}) {
+    const auto core = PlayedCore(R"(,"has_rotate":true,"rotate_cls_threshold":0.5)" + std::string(more), 15, 31,
+                                 [&](int, const float* features, const auto&) {
+                                   EXPECT_EQ(features[0], seen);
+                                   return Blobs{Blob({1, 4, 1, 1})};
+                                 });
+    std::vector<float> angle = {7};
+    EXPECT_EQ(core->EstimateRoll(&image, {{20, 20, 40, 40}}, angle), CV_OK);
+  }
   std::vector<float> angles = {7};
   EXPECT_EQ(PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image, {{10, 10, 30, 30}}, angles), CV_OK);
   EXPECT_THAT(angles, ElementsAre(7));
@@ -176,13 +199,14 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
     std::vector<track_state> states;
     ASSERT_EQ(core->Init(&image, {}, {}, states), CV_OK);
     EXPECT_TRUE(states.empty());
-    // With their surroundings the faces have 31 pixels, which the network sees as 15: a cell of 8 is 16.5 pixels wide.
-    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {140, 40, 160, 50}}, {0, 90}, states), CV_OK);
+    // With their surroundings the faces have 31 and 59 pixels, which the network sees as 15: a cell of 8 is 16.5
+    // or 31.5 pixels wide.
+    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {130, 35, 170, 55}}, {0, 90}, states), CV_OK);
     ASSERT_EQ(core->Track(&image, states), CV_OK);
     EXPECT_THAT(Edges(states[0].rect), ElementsAre(30, 57, 50, 67)) << more;
     EXPECT_THAT(Edges(states[0].bound_rect), ElementsAre(30, 57, 50, 67)) << more;
-    EXPECT_THAT(Edges(states[1].rect), ElementsAre(140, 57, 160, 67)) << more;  // turned: right is down
-    EXPECT_THAT(Edges(states[1].bound_rect), ElementsAre(145, 52, 155, 72)) << more;
+    EXPECT_THAT(Edges(states[1].rect), ElementsAre(130, 66, 170, 86)) << more;  // turned: right is down
+    EXPECT_THAT(Edges(states[1].bound_rect), ElementsAre(140, 56, 160, 96)) << more;
     EXPECT_NEAR(states[1].score, 0.982, 1e-3);
 
     // An error changes nothing.
@@ -224,16 +248,16 @@ TEST(TemplateCore, SteadiesBoxesWhenThePackageSaysSo) {
 
 TEST(BoxFilter, HoldsAveragesOrFollows) {
   using Box = AdaptiveBilateralFilterRect::Box;
-  const Box box = {10, 10, 110, 110};
+  const Box box = {10, 10, 110, 60};
   const auto second = [&](float shift, float threshold) {
     AdaptiveBilateralFilterRect filter;
     EXPECT_EQ(filter.Filter(box, threshold), box);
-    return filter.Filter({10 + shift, 10, 110 + shift, 110}, threshold);
+    return filter.Filter({10 + shift, 10, 110 + shift, 60}, threshold);
   };
   EXPECT_EQ(second(2, 0.9f), box);     // 98 of 102 columns in common
   EXPECT_EQ(second(20, 0.9f)[0], 30);  // 80 of 120
   EXPECT_EQ(second(200, -1), box);
-  // The diagonal is 141.4, sigma an eighth of it: the old value weighs 0.55509 exp(-4 / 312.5).
-  EXPECT_NEAR(second(2, 0.97f)[0], 10 + 2 * 0.444909 / (0.444909 + 0.555091 * std::exp(-4 / 312.5)), 1e-3);
+  // The diagonal is 111.8, sigma an eighth of it: the old value weighs 0.55509 exp(-4 / 195.3).
+  EXPECT_NEAR(second(2, 0.97f)[0], 10 + 2 * 0.444909 / (0.444909 + 0.555091 * std::exp(-4 / 195.3)), 1e-3);
   EXPECT_EQ(second(2, 0.97f)[1], 10);
 }

@@ -91,6 +91,7 @@ TEST(TrackerTemplateFacial, TakesUpNewFaces) {
   EXPECT_EQ(world.Add({{100, 100, 120, 120}, {300, 100, 320, 120}, {200, 100, 220, 120}}), 2);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 1));
   EXPECT_THAT(world.Face(1), ElementsAre(200, 100, 220, 120));
+  EXPECT_EQ(world.tracker->GetTargets()[1].detection.label, 2);
   EXPECT_EQ(world.Add({{105, 100, 125, 120}}), 0);
   EXPECT_EQ(world.Add({{400, 100, 420, 120}}, 2), 0);
   EXPECT_EQ(world.Add({{500, 100, 520, 120}, {400, 100, 420, 120}}, 3), 1);
@@ -107,6 +108,7 @@ TEST(TrackerTemplateFacial, TakesUpNewFaces) {
 TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
   World world;
   ASSERT_EQ(world.Add({{100, 100, 120, 120}, {125, 100, 145, 120}}), 2);
+  world.cells = 0.4f;
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
   world.cells = 5;
@@ -114,6 +116,22 @@ TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
   EXPECT_THAT(world.Face(0), ElementsAre(114, 100, 134, 120));
   ASSERT_THAT(world.Ids(), ElementsAre(0, 1));
   EXPECT_THAT(world.Face(1), ElementsAre(139, 100, 159, 120));
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(128, 100, 148, 120));
+  EXPECT_NEAR(world.tracker->GetTargets()[1].result.state.score, 1, 1e-3);
+}
+
+TEST(TrackerTemplateFacial, FindsNewFacesInTheFrame) {
+  World world;
+  // They were found in a region of the frame that was enlarged and turned; half of the way back lies the frame.
+  cv_image_t seen = world.frame;
+  cv_detection_result_t detection{};
+  detection.rect = {10, 20, 110, 120};
+  const cv_rect_t region = {100, 50, 340, 370};
+  world.cells = 1;  // a face of 50 pixels goes by 101 / 15, in its own direction
+  ASSERT_EQ(world.tracker->AddTargets(&seen, &detection, 1, 1, &world.frame, 1, 2, &region), 1);
+  EXPECT_THAT(world.aligner->angles, ElementsAre(270));
+  EXPECT_THAT(Edges(world.aligner->boxes[0]), ElementsAre(110, 308, 160, 358));
 }
 
 TEST(TrackerTemplateFacial, NewFacesAreFittedAtTheirRoll) {

@@ -39,7 +39,7 @@ struct World : FollowerWorld<TrackerTemplateUniversal> {
   FakeNet::Blobs Answer(int faces) const {
     if (fails) return {};
     std::vector<float> boxes;
-    for (int i = 0; i < faces; ++i) boxes.insert(boxes.end(), {0, 0, 40, 40});
+    for (int i = 0; i < faces; ++i) boxes.insert(boxes.end(), {right, 0, right + 40, height});
     std::vector<float> scored = scores, turned(faces, turn);
     scored.resize(faces, 0.8f);
     if (classes) {
@@ -53,6 +53,7 @@ struct World : FollowerWorld<TrackerTemplateUniversal> {
   const bool classes;
   std::vector<float> scores;  // 0.8 for all further faces
   float turn = 0;
+  float right = 0, height = 40;  // where the face lies in its box, and how high it is, in fortieths
   bool fails = false;
 };
 
@@ -94,6 +95,37 @@ TEST(TrackerTemplateUniversal, RollStandsStillWhileItHardlyChanges) {
     world.turn = turn;
     world.tracker->Track(&world.frame);
     EXPECT_NEAR(angle(0), expected, 1e-4) << turn;
+  }
+}
+
+TEST(TrackerTemplateUniversal, BoxesAreCorrected) {
+  World world;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {200, 100, 220, 120}}), 2);
+  world.right = 2;
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));  // it stands still while it hardly moves
+  world.right = 8;
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(104, 100, 124, 120));
+
+  world.tracker->GetTargets()[1].result.rect = {104, 100, 124, 120};  // two targets on one face
+  world.right = 0;
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Ids(), ElementsAre(0));
+}
+
+TEST(TrackerTemplateUniversal, FlatFacesThatLieOnTheirSideStandUpright) {
+  World world;
+  world.tracker->SetRollEstimation(true);
+  world.height = 20;
+  ASSERT_EQ(world.Add({{100, 100, 140, 140}}), 1);
+  const auto size = [](const cv_rect_t& rect) { return std::pair(rect.right - rect.left, rect.bottom - rect.top); };
+  for (const int height : {20, 10}) {
+    const auto& target = world.tracker->GetTargets()[0];
+    EXPECT_EQ(size(target.result.rect), std::pair(40, height));
+    EXPECT_EQ(size(target.detection.rect), std::pair(height, 40));
+    world.height = 10;
+    world.tracker->Track(&world.frame);
   }
 }
 
