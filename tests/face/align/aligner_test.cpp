@@ -529,6 +529,8 @@ TEST(Aligners, SettingsAreThoseOfThePackage) {
   EXPECT_THAT(values(plain), ElementsAre(0.1f, 9.5f, 0.5f));
   EXPECT_THAT(values(deep), ElementsAre(0.25f, 0.5f, 0.5f));
   EXPECT_THAT(values(plain_deep), ElementsAre(0.01f, 9.5f, 0.5f));
+  EXPECT_THAT(occlusion.GetSupportedFormats(), ElementsAre(CV_PIX_FMT_GRAY8, CV_PIX_FMT_BGR888, CV_PIX_FMT_BGRA8888,
+                                                           CV_PIX_FMT_RGB888, CV_PIX_FMT_RGBA8888));
   for (AlignerBase* aligner : {static_cast<AlignerBase*>(&occlusion), static_cast<AlignerBase*>(&deep)}) {
     const AlignerBase::Points pose = aligner->GetMeanPose();
     ASSERT_EQ(pose.size(), 3u);

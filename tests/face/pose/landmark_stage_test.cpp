@@ -181,7 +181,8 @@ TEST(MouthStage, KeepsItsCropWhileTheMouthHardlyMoves) {
     float x;
     int key;
     float left;  // edge of the crop of 30 pixels
-  } steps[] = {{100, 7, 85}, {100.2f, 7, 85}, {104, 7, 89}, {104, 8, 89}, {104.2f, -1, 89.2f}, {104.2f, 7, 89}};
+  } steps[] = {{100, 7, 85}, {150, 8, 135},       {100.2f, 7, 85}, {104, 7, 89},
+               {104, 8, 89}, {104.2f, -1, 89.2f}, {104.2f, 7, 89}};
   for (const auto& step : steps) {
     face.MoveMouth(step.x, 50);
     cv_landmark_result_t result{};
@@ -196,6 +197,23 @@ TEST(MouthStage, KeepsItsCropWhileTheMouthHardlyMoves) {
   cv_landmark_result_t result{};
   stage.SetRegionParameters(21, 1.5f);
   EXPECT_FALSE(stage.Align(&frame, &face.extra, 7, &result));
+}
+
+TEST(MouthStage, NetworksOfBytesSeeThePixels) {
+  const auto package =
+      Package("align", R"({"is_int8":true,"normalize":"standard"})", 1, [&](auto&, const auto& inputs) {
+        EXPECT_EQ(inputs[0].element_type, sdk_cv::ELEMENT_TYPE_UINT8);
+        EXPECT_NEAR(inputs[0].data.get()[5], 100, 1);
+        return Blobs{Blob({1, 4, 1, 1})};
+      });
+  kvsdk::AlignmentLandmarkMouth stage;
+  ASSERT_TRUE(stage.Init(*package));
+  const Ramp frame;
+  Face face;
+  face.MoveMouth(100, 50);
+  cv_landmark_result_t result{};
+  EXPECT_TRUE(stage.Align(&frame, &face.extra, -1, &result));
+  ReleaseLandmarks(result);
 }
 
 TEST(MouthStage, CutsOutTheMouthByItsLongerSide) {
@@ -261,6 +279,8 @@ TEST(MouthMask, ShowsTheNetworkWhereTheLipsAre) {
   line(155, 169, 31, 69, 65);
   points[84].y = points[90].y = points[96].y = points[100].y = 50;
   points[106].y = points[122].y = points[123].y = points[139].y = 50;
+  for (cv_point3_t& point : points) point = {2 * point.x, 2 * point.y, 0};  // in a crop of twice the size
+  face.extra.affine_mat[0] = face.extra.affine_mat[4] = 2;
   const Ramp frame;
   for (int count : {106, 282}) {
     face.extra.count = count;

@@ -16,6 +16,8 @@ std::unique_ptr<protector::ModelLoader> Package(const char* net, const std::stri
                        [=] { return new PlayedNet(1, 40, outputs, [=](FakeNet&, const Blobs&) { return answer; }); });
 }
 
+std::vector<int> Sides(const cv_rect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
+
 constexpr char kPose[] = R"({"rotate_cls_threshold": 0.5, "expand_ratio": 0.5})";
 
 const TestImage kPicture(CV_PIX_FMT_GRAY8, 200, 200, Bytes(200 * 200, 1), 200);
@@ -92,10 +94,31 @@ TEST(PictureRefine, SeesEachFaceWithItsMargin) {
   expect_half(16);
 }
 
+TEST(PictureRefine, CorrectsEachFaceInItsOwnCrop) {
+  // With margins of half their sides, faces of 40 and 80 pixels: 2 and 4 to a pixel of the crop.
+  const std::vector<cv_rect_t> rects = {{20, 20, 60, 60}, {100, 90, 180, 170}};
+  const kvsdk::Refine refine(*Package("refine",
+                                      R"({"expand_ratio":0.5,"low_threshold":0.5,"high_threshold":0.9,"has_rotate":true,
+                                          "rotate_type":"reg","angle_range":30,"roll_smooth_threshold":1})",
+                                      {4, 1, 1},
+                                      {Blob({2, 4, 1, 1}, {14, 10, 34, 20, 10, 21, 20, 29}),
+                                       Blob({2, 1, 1, 1}, {0.25f, 0.75f}), Blob({2, 1, 1, 1}, {-185, 100})}));
+  std::vector<kvsdk::refine_result> results;
+  ASSERT_EQ(refine.GetRefine(&kPicture, rects, {0, 90}, &results), CV_OK);
+  EXPECT_EQ(Sides(results[0].oriented_rect), (std::vector{28, 20, 68, 40}));
+  EXPECT_EQ(Sides(results[0].rect), (std::vector{28, 20, 68, 40}));
+  EXPECT_EQ(Sides(results[1].oriented_rect), (std::vector{100, 94, 140, 126}));
+  EXPECT_EQ(Sides(results[1].rect), (std::vector{104, 90, 136, 130}));
+  EXPECT_EQ(results[1].score, 0.75f);
+  EXPECT_EQ(results[0].roll, 175);
+  EXPECT_EQ(results[1].roll, -170);
+}
+
 TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
   // Two faces of 40 pixels, cut without a margin at their own scale. The network moves the boxes by 4 and halves them;
-  // the picture lies on its side.
-  const auto pose = Package("pose", R"({"rotate_cls_threshold": 0.5, "expand_ratio": 0})", {4}, {Blob({3, 4, 1, 1})});
+  // the faces lie on their sides, 90 degrees to the left.
+  const auto pose = Package("pose", R"({"rotate_cls_threshold": 0.5, "expand_ratio": 0})", {4},
+                            {Blob({3, 4, 1, 1}, {0, 9, 0, 0, 0, 9, 0, 0, 0, 9, 0, 0})});
   const auto refine = [](const char* rotation, Blobs outputs) {
     return Package("refine",
                    std::string(R"({"expand_ratio": 0, "low_threshold": 0.5, "high_threshold": 0.9)") + rotation + "}",
@@ -117,12 +140,12 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
     cv_rect_t oriented, upright;
     float first_roll, second_roll;
   } cases[] = {
-      {"", boxes, 0, {34, 70, 54, 80}, {34, 70, 54, 80}, 0, 0},
+      {"", boxes, 0, {25, 71, 45, 81}, {30, 66, 40, 86}, 0, 0},
       // 180 degrees: what lies 4 to the right and 5 above the centre of the crop lies on the other side of the picture.
       {R"(, "has_rotate": true, "rotate_type": "cls", "rotate_cls_threshold": 0.5, "angle_range": 30,
           "roll_smooth_threshold": 1)",
        turned,
-       2,
+       1,
        {26, 80, 46, 90},
        {26, 80, 46, 90},
        150,
@@ -137,11 +160,8 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
     ASSERT_EQ(cv_common_picture_refine_process(refiner, &kPicture, row.steps, faces, 3, &results, &count), CV_OK);
     const std::unique_ptr<kvsdk::refine_result[]> owner(results);
     ASSERT_EQ(count, 2);
-    const auto sides = [](const cv_rect_t& rect) {
-      return std::vector<int>{rect.left, rect.top, rect.right, rect.bottom};
-    };
-    EXPECT_EQ(sides(results[0].oriented_rect), sides(row.oriented));
-    EXPECT_EQ(sides(results[0].rect), sides(row.upright));
+    EXPECT_EQ(Sides(results[0].oriented_rect), Sides(row.oriented));
+    EXPECT_EQ(Sides(results[0].rect), Sides(row.upright));
     EXPECT_EQ(results[0].score, 0.5f);
     EXPECT_EQ(results[1].score, 0.8f);
     EXPECT_NEAR(results[0].roll, row.first_roll, 1e-3);

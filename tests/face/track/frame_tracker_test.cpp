@@ -172,6 +172,14 @@ TEST_P(EveryTracker, PreparesTheFrameForTheDetector) {
   }
 }
 
+TEST(TrackerSimple, TakesTheFirstSizeThatTheFlagsAskFor) {
+  uint32_t flags = 0xFF;
+  for (const int size : {0x80, 0x08, 0x02, 0x04, 0x10, 0x20, 0x40, 0}) {
+    EXPECT_EQ(kvsdk::SearchSizeFromFlags(flags), size);
+    flags -= size;
+  }
+}
+
 TEST(TrackerSimple, FacesCanBeChosen) {
   Detector detector, second;
   Factory<Result> factory;

@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "face/played_package.h"
+#include "face/attribute/attribute_package.h"
 #include "face/track/sampling.h"
 #include "face/track/small_world.h"
 #include "face/track/tracker_based_aligner.h"
@@ -374,15 +374,15 @@ struct SettingCase {
   int in_force = 0, read = 0;  // after success; a setting that cannot be read gives a code
 };
 
-std::unique_ptr<protector::ModelLoader> PosePackage() {
-  return PlayedPackage("param", R"({"rotate_cls_threshold":0.5,"expand_ratio":0})", "pose",
-                       [] { return new PlayedNet(1, 40, {4}, nullptr); });
+constexpr char kMeanValue[] = "input data 1 1 8 8\npool values data mean global\noutput values\n";
+
+AttributePackage PosePackage() {
+  const std::string settings = R"({"rotate_cls_threshold":0.5,"expand_ratio":0})";
+  return AttributePackage().Add("param", {settings}).Compiled("pose", kMeanValue);
 }
-std::unique_ptr<protector::ModelLoader> RefinePackage() {
-  return PlayedPackage("param", R"({"expand_ratio":0,"low_threshold":0.5,"high_threshold":0.9,"has_rotate":false})",
-                       "refine", [] {
-                         return new PlayedNet(1, 40, {4, 1}, nullptr);
-                       });
+AttributePackage RefinePackage() {
+  const std::string settings = R"({"expand_ratio":0,"low_threshold":0.5,"high_threshold":0.9})";
+  return AttributePackage().Add("param", {settings}).Compiled("refine", kMeanValue);
 }
 
 template <class R>
@@ -451,7 +451,7 @@ TEST(TrackerOperations, Settings) {
   CheckSettings<UniversalOperations>(
       Factory<kvsdk::track_state>(),
       {{0, kvsdk::kRollAsItIs, 1, CV_E_INVALID_HANDLE}, {0, kvsdk::kCropThreshold, 5, CV_E_INVALID_ARGUMENT}});
-  const auto pose = PosePackage(), refine = RefinePackage();
+  const auto pose = PosePackage().Open(), refine = RefinePackage().Open();
   Package aligner, matching;
   ASSERT_EQ(aligner.Open(protector::kAligner21Package), CV_OK);
   ASSERT_EQ(matching.Open(protector::kTemplatePackage), CV_OK);
@@ -478,7 +478,7 @@ TEST(TrackerOperations, Settings) {
 }
 
 TEST(TrackerOperations, PackagesMakeATrackerWhenTheyServe) {
-  const auto pose = PosePackage(), refine = RefinePackage();
+  const auto pose = PosePackage().Open(), refine = RefinePackage().Open();
   Package matching, aligner;
   ASSERT_EQ(matching.Open(protector::kTemplatePackage), CV_OK);
   ASSERT_EQ(aligner.Open(protector::kAligner21Package), CV_OK);
@@ -518,4 +518,9 @@ TEST(TrackerOperations, PackagesMakeATrackerWhenTheyServe) {
                                                                 0, &facial),
             CV_OK);
   cv_common_tracking_compact_destroy(facial);
+  const PackageFile pose_file("pose", PosePackage().Tar()), refine_file("refine", RefinePackage().Tar());
+  ASSERT_EQ(cv_common_tracking_template_universal_create_from_path(pose_file.path.c_str(), refine_file.path.c_str(),
+                                                                   matching_path.c_str(), &detector, 0, &universal),
+            CV_OK);
+  cv_common_tracking_compact_destroy(universal);
 }
