@@ -1,5 +1,5 @@
 // The frame-level trackers in a small world.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <chrono>
 #include <condition_variable>
@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/errors.h"
+#include "base/logged.h"
 #include "face/track/small_world.h"
 
 using namespace world;
@@ -243,6 +244,23 @@ TEST(TrackerTwoThread, FollowsTheFoundFaceThroughTheFramesOfTheSearch) {
     tracker.reset();
     EXPECT_EQ(searches, 1);
   }
+}
+
+TEST(TrackerTwoThread, GivesASearchTwoSecondsByTheTimesOfTheFrames) {
+  Door door;
+  Detector detector;
+  detector.before = [&] { door.Pass(); };
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kDeadline);
+  const auto log_at = [&](int seconds, int microseconds) {
+    Frame frame(People{});
+    frame.image.time_stamp = {seconds, microseconds};
+    return LoggedBy([&] { tracker->Track(frame.image, {}); });
+  };
+  EXPECT_EQ(log_at(5, 200), "");
+  EXPECT_EQ(log_at(7, 199), "");
+  EXPECT_THAT(log_at(7, 200), testing::HasSubstr("A detect slot timed out"));
+  door.Open();
 }
 
 TEST(TrackerTwoThread, IgnoresTheAnswerToASearchThatWasReplaced) {
