@@ -30,18 +30,18 @@ const std::vector<float> kAnswers[][2] = {
     {{9, 0.25f, 9, 0.75f}, {9, 0.5f, 9, 1}},       // eyes: the second value of each pair
     {{0.1f}, {0.6f}},                              // mouth
     {{9, 2, 4, 6, 12}, {9, 3, 5, 7, 9}},           // a region: left, top, right, bottom behind another value
-    {{10, 5}, {5, 15}},                            // its points, in twentieths of it
-    {{9, 8, 4, 12, 12}, {9, 9, 5, 13, 9}},         //
-    {{5, 10, 15, 20}, {10, 10, 0, 5}},             //
-    {{9, 4, 12, 12, 16}, {9, 5, 11, 13, 15}},      // the third region is seen in a mirror
-    {{5, 10}, {15, 5}},                            //
+    {{10, 5}, {5, 15}},                            // its point, in twentieths of it
+    {{9, 8, 4, 12, 12}, {9, 9, 5, 13, 9}},         // the second region
+    {{5, 10, 15, 20}, {10, 10, 0, 5}},             // its two points
+    {{9, 4, 12, 12, 16}, {9, 5, 11, 13, 15}},      // the third region, which is seen in a mirror
+    {{5, 10}, {15, 5}},                            // its point
 };
 constexpr char kHeads[] = R"(,"has_score":true,"has_occlusion":true,"has_eye_score":true,"eye_threshold":0.5,
                               "has_mouth_score":true,"mouth_threshold":0.2,"has_roi":true,"roi_scale":20,
                               "crop_ratio":0.25)";
 
 // What becomes of it. The points lie in the crop, those of the regions last.
-const struct {
+const struct Expected {
   std::vector<float> points;
   float score;
   std::vector<uint8_t> visible;
@@ -155,6 +155,23 @@ struct Place {
   std::vector<Point3f> MeanPose() const { return {(*this)(3, 6), (*this)(11, 6), (*this)(7, 14)}; }
 };
 
+void ExpectFace(const landmarks_result& face, const Expected& expected, const Place& place) {
+  std::vector<Point3f> points;
+  for (size_t k = 0; k < expected.points.size(); k += 2)
+    points.push_back(place(expected.points[k], expected.points[k + 1]));
+  EXPECT_THAT(Flat(face.points), Pointwise(FloatNear(1e-3f), Flat(points)));
+  EXPECT_THAT(Flat(face.extra_points), Pointwise(FloatEq(), expected.points));
+  ASSERT_EQ(face.affine_matrix.size(), 9u);
+  TransformPoints3(face.affine_matrix.data(), points);
+  EXPECT_THAT(Flat(points), Pointwise(FloatNear(1e-3f), expected.points));
+  EXPECT_EQ(face.input_size, kWidth);
+  EXPECT_EQ(face.score, expected.score);
+  EXPECT_EQ(face.occlusion, expected.visible);
+  EXPECT_THAT(face.point_values, Pointwise(FloatNear(1e-5f), expected.visibility));
+  EXPECT_THAT(face.eye_scores, Pointwise(FloatEq(), expected.eyes));
+  EXPECT_FLOAT_EQ(face.mouth_score, expected.mouth);
+}
+
 }  // namespace
 
 TEST(AlignerOcclusion, TwoFacesWithEveryHead) {
@@ -203,8 +220,7 @@ TEST(AlignerOcclusion, TwoFacesWithEveryHead) {
       ASSERT_THAT(world.input.shape, ElementsAre(2, 3, height, kWidth));
       for (int i : {0, 1}) {
         SCOPED_TRACE(i);
-        const landmarks_result& face = faces[i];
-        const auto& expected = kFaces[i];
+        ExpectFace(faces[i], kFaces[i], places[i]);
         for (int plane : {0, 1, 2})
           for (const auto& [u, v] : {std::pair{5, 6}, {10, 7}, {7, 11}}) {
             const float colour = world.Shown(i, plane, u, v) * kDeviation[plane] + kMean[plane];
@@ -212,21 +228,6 @@ TEST(AlignerOcclusion, TwoFacesWithEveryHead) {
             EXPECT_NEAR(colour, Slopes::Colour(plane, at.x, at.y), nearest ? 3 : 1) << plane;
             EXPECT_TRUE(!nearest || plane != 0 || std::fmod(colour, 3) == 0) << "mixed from two pixels";
           }
-
-        std::vector<Point3f> points;
-        for (size_t k = 0; k < expected.points.size(); k += 2)
-          points.push_back(places[i](expected.points[k], expected.points[k + 1]));
-        EXPECT_THAT(Flat(face.points), Pointwise(FloatNear(1e-3f), Flat(points)));
-        EXPECT_THAT(Flat(face.extra_points), Pointwise(FloatNear(1e-5f), expected.points));
-        ASSERT_EQ(face.affine_matrix.size(), 9u);
-        TransformPoints3(face.affine_matrix.data(), points);
-        EXPECT_THAT(Flat(points), Pointwise(FloatNear(1e-3f), expected.points));
-        EXPECT_EQ(face.input_size, kWidth);
-        EXPECT_EQ(face.score, expected.score);
-        EXPECT_EQ(face.occlusion, expected.visible);
-        EXPECT_THAT(face.point_values, Pointwise(FloatNear(1e-5f), expected.visibility));
-        EXPECT_THAT(face.eye_scores, Pointwise(FloatEq(), expected.eyes));
-        EXPECT_FLOAT_EQ(face.mouth_score, expected.mouth);
       }
     }
 }
@@ -437,24 +438,24 @@ TEST(AlignerOcclusion, StopsAtTheTopLayer) {
   for (const bool stops : {true, false}) {
     World world;
     AlignerOcclusion aligner(*world.Package(std::string(kHeads) + R"(,"top_layer":"top")"), stops);
-    const auto expect = [&](const std::string& layer, size_t points) {
+    const auto expect_stop = [&](bool at_top, size_t points) {
       TwoFaces faces;
       aligner.AlignBatch(&frame, {{20, 20, 36, 36}}, faces, 0);
-      EXPECT_EQ(world.last_layer, layer);
+      EXPECT_EQ(world.last_layer, at_top ? "top" : "");
       EXPECT_EQ(faces[0].points.size(), points);
     };
-    stops ? expect("top", 3) : expect("", 7);
+    expect_stop(stops, stops ? 3 : 7);
     aligner.SetConfig(AlignerOcclusion::kTopLayer, !stops, nullptr);
     EXPECT_EQ(aligner.GetConfig(AlignerOcclusion::kTopLayer), !stops);
-    stops ? expect("", 7) : expect("top", 3);
+    expect_stop(!stops, stops ? 7 : 3);
     EXPECT_EQ(aligner.GetPointsCount(), 7);
 
     aligner.SetConfig(AlignerOcclusion::kTopLayer, 1, nullptr);
     aligner.SetConfig(AlignerOcclusion::kStagedRun, 1, nullptr);
-    expect("", 7);
+    expect_stop(false, 7);
     aligner.SetConfig(AlignerOcclusion::kStagedRun, 0, nullptr);
     aligner.SetConfig(AlignerOcclusion::kPointCount, 2, nullptr);
-    expect("top", 2);
+    expect_stop(true, 2);
   }
 }
 

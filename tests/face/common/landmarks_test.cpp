@@ -31,6 +31,7 @@ kvsdk::landmarks_result TwoPoints() {
 void ExpectTwoPoints(const cv_face_landmarks_t& record, float mouth_score) {
   const auto numbers = [](const cv_point3_t& point) { return std::vector{point.x, point.y, point.z}; };
   ASSERT_EQ(record.count, 2);
+  ASSERT_TRUE(record.occlusion && record.point_values && record.extra && record.extra->points);
   EXPECT_THAT(numbers(record.points[0]), ElementsAre(1, 2, 3));
   EXPECT_THAT(numbers(record.points[1]), ElementsAre(4, 5, 6));
   EXPECT_THAT(std::vector(record.occlusion, record.occlusion + 2), ElementsAre(1, 0));
