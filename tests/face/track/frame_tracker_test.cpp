@@ -252,14 +252,15 @@ TEST(TrackerTwoThread, GivesASearchTwoSecondsByTheTimesOfTheFrames) {
   detector.before = [&] { door.Pass(); };
   Factory<Result> factory;
   Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kDeadline);
-  const auto log_at = [&](int seconds, int microseconds) {
+  const auto track_at = [&](int seconds, int microseconds) {
     Frame frame(People{});
     frame.image.time_stamp = {seconds, microseconds};
-    return LoggedBy([&] { tracker->Track(frame.image, {}); });
+    tracker->Track(frame.image, {});
   };
-  EXPECT_EQ(log_at(5, 200), "");
-  EXPECT_EQ(log_at(7, 199), "");
-  EXPECT_THAT(log_at(7, 200), testing::HasSubstr("A detect slot timed out"));
+  track_at(5, 200);
+  door.AwaitVisitor();
+  EXPECT_EQ(LoggedBy([&] { track_at(7, 199); }), "");
+  EXPECT_THAT(LoggedBy([&] { track_at(7, 200); }), testing::HasSubstr("A detect slot timed out"));
   door.Open();
 }
 

@@ -230,71 +230,55 @@ struct Listener : kvsdk::TrackerAbstract<R> {
   bool asked = false;
 };
 
-// A face with a value of its own in every field that a record has.
+// Every number of a target that a record of its kind holds.
 template <class R>
-kvsdk::TrackTarget<R> FilledTarget(int from) {
-  float next = static_cast<float>(from);
-  const auto number = [&] { return next++; };
-  const auto whole = [&] { return static_cast<int>(next++); };
-  const auto rect = [&] { return cv_rect_t{whole(), whole(), whole(), whole()}; };
-  kvsdk::TrackTarget<R> target;
-  target.detection = {rect(), number(), whole(), whole(), number(), whole(), whole(), whole()};
-  target.id = from;
+void ForEachNumber(kvsdk::TrackTarget<R>& target, auto apply) {
+  const auto each = [&](auto&... numbers) { (apply(numbers), ...); };
+  const auto each_of = [&](auto&... lists) { (std::for_each(lists.begin(), lists.end(), apply), ...); };
+  const auto each_edge = [&](cv_rect_t& rect) { each(rect.left, rect.top, rect.right, rect.bottom); };
+  cv_detection_result_t& face = target.detection;
+  each_edge(face.rect);
+  each(face.score, face.label, face.orientation, face.aux_value, face.aux_index, face.unused, face.just_fitted);
+  each(target.id);
   if constexpr (std::derived_from<R, landmarks_result>) {
     landmarks_result& result = target.result;
-    result.points = {{number(), number(), number()}, {number(), number(), number()}};
-    result.occlusion = {1, 0};
-    result.extra_points = {{number(), number(), number()}};
-    for (int i = 0; i < 9; ++i) result.affine_matrix.push_back(number());
-    result.aux_i0 = whole();
-    result.aux_f0 = number();
-    result.score = number();
-    result.point_values = {number(), number()};
-    result.aux_i1 = whole();
-    result.aux_i2 = whole();
+    for (auto* points : {&result.points, &result.extra_points})
+      for (cv_point3_t& point : *points) each(point.x, point.y, point.z);
+    each_of(result.occlusion, result.affine_matrix, result.point_values);
+    each(result.aux_i0, result.aux_f0, result.score, result.aux_i1, result.aux_i2);
   }
   if constexpr (std::same_as<R, landmarks_result>) {
-    target.result.input_size = whole();
-    target.result.eye_scores[0] = number();
-    target.result.eye_scores[1] = number();
-    target.result.mouth_score = number();
+    landmarks_result& result = target.result;
+    each(result.input_size, result.eye_scores[0], result.eye_scores[1], result.mouth_score);
   } else {
     kvsdk::track_state& state = kvsdk::StateOf(target.result);
-    state.rect = rect();
-    state.score = number();
-    state.angle = number();
-    if constexpr (std::derived_from<R, landmarks_result>) state.feature = {number(), number(), number()};
+    each_edge(state.rect);
+    each(state.score, state.angle);
+    each_of(state.feature);
   }
+}
+
+// They are one after the other from `first` on.
+template <class R>
+kvsdk::TrackTarget<R> FilledTarget(int first) {
+  kvsdk::TrackTarget<R> target;
+  if constexpr (std::derived_from<R, landmarks_result>) {
+    target.result.points.resize(2);
+    target.result.extra_points.resize(1);
+    target.result.occlusion.resize(2);
+    target.result.affine_matrix.resize(9);
+    target.result.point_values.resize(2);
+  }
+  if constexpr (std::same_as<R, kvsdk::template_facial_result>) target.result.state.feature.resize(3);
+  ForEachNumber(target, [&](auto& number) { number = static_cast<std::decay_t<decltype(number)>>(first++); });
   return target;
 }
 
-// All of it as numbers.
 template <class R>
-std::vector<float> Numbers(const kvsdk::TrackTarget<R>& target) {
-  std::vector<float> all = {static_cast<float>(target.id)};
-  const auto add = [&](auto... values) { (all.push_back(static_cast<float>(values)), ...); };
-  const auto add_rect = [&](const cv_rect_t& rect) { add(rect.left, rect.top, rect.right, rect.bottom); };
-  const auto add_all = [&](const auto& values) { all.insert(all.end(), values.begin(), values.end()); };
-  const cv_detection_result_t& d = target.detection;
-  add_rect(d.rect);
-  add(d.score, d.label, d.orientation, d.aux_value, d.aux_index, d.unused, d.just_fitted);
-  if constexpr (std::derived_from<R, landmarks_result>) {
-    const landmarks_result& result = target.result;
-    for (const auto* points : {&result.points, &result.extra_points})
-      for (const cv_point3_t& point : *points) add(point.x, point.y, point.z);
-    add_all(result.occlusion);
-    add_all(result.affine_matrix);
-    add_all(result.point_values);
-    add(result.aux_i0, result.aux_f0, result.score, result.aux_i1, result.aux_i2);
-    add(result.input_size, result.eye_scores[0], result.eye_scores[1], result.mouth_score);
-  }
-  if constexpr (!std::same_as<R, landmarks_result>) {
-    const kvsdk::track_state& state = kvsdk::StateOf(target.result);
-    add_rect(state.rect);
-    add(state.score, state.angle);
-    add_all(state.feature);
-  }
-  return all;
+std::vector<double> Numbers(kvsdk::TrackTarget<R> target) {
+  std::vector<double> numbers;
+  ForEachNumber(target, [&](auto number) { numbers.push_back(static_cast<double>(number)); });
+  return numbers;
 }
 
 template <class R>
@@ -307,8 +291,8 @@ TYPED_TEST_SUITE(FlatFunctions, Results);
 TYPED_TEST(FlatFunctions, FacesComeBackAsTheyWentOut) {
   using Operations = kvsdk::TrackerOperations<TypeParam>;
   Listener<TypeParam> tracker;
-  typename Listener<TypeParam>::Targets given = {FilledTarget<TypeParam>(100), FilledTarget<TypeParam>(200)};
-  const std::vector<float> first = Numbers(given[0]), second = Numbers(given[1]);
+  typename Listener<TypeParam>::Targets given = {FilledTarget<TypeParam>(1), FilledTarget<TypeParam>(150)};
+  const std::vector<double> first = Numbers(given[0]), second = Numbers(given[1]);
   tracker.SetTargets(given);
   const Frame frame(People{});
   const cv_rect_t region = {1, 2, 3, 4};
@@ -318,10 +302,10 @@ TYPED_TEST(FlatFunctions, FacesComeBackAsTheyWentOut) {
   EXPECT_EQ(tracker.seen.orientation, 3);
   EXPECT_EQ(std::memcmp(&tracker.seen.roi, &region, sizeof region), 0);
   ASSERT_EQ(count, 2);
-  EXPECT_EQ(faces[1].detection.rect.bottom, 203);
+  EXPECT_EQ(faces[1].detection.rect.bottom, 153);
   if constexpr (requires { faces->box; }) {
     const kvsdk::track_state& state = kvsdk::StateOf(tracker.GetTargets()[1].result);
-    EXPECT_EQ(faces[1].id, 200);
+    EXPECT_EQ(faces[1].id, static_cast<int>(tracker.GetTargets()[1].id));
     EXPECT_EQ(faces[1].box.right, state.rect.right);
     EXPECT_EQ(faces[1].score, state.score);
     EXPECT_EQ(faces[1].state_value, state.angle);

@@ -123,8 +123,7 @@ TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
 
 TEST(TrackerTemplateFacial, FindsNewFacesInTheFrame) {
   World world;
-  // They were found in a region of the frame that was enlarged and turned; half of the way back lies the frame.
-  cv_image_t seen = world.frame;
+  const cv_image_t seen = world.frame;  // as large as the region, which was enlarged to twice its size, and then turned
   cv_detection_result_t detection{};
   detection.rect = {10, 20, 110, 120};
   const cv_rect_t region = {100, 50, 340, 370};
