@@ -269,6 +269,7 @@ TEST(MouthMask, ShowsTheNetworkWhereTheLipsAre) {
       points[i] = {left + share * (right - left), y, 0};
     }
   };
+  // The outer edge of the upper and the lower lip, and the inner ones; then the same in the dense points.
   line(84, 90, 30, 70, 35);
   line(95, 91, 35, 65, 65);
   line(96, 100, 40, 60, 45);

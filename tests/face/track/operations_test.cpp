@@ -453,6 +453,14 @@ TEST(TrackerOperations, Settings) {
   CheckSettings<UniversalOperations>(
       kvsdk::TrackerTemplateUniversalFactory(pose.get(), refine.get(), matching.get()),
       {{0, kvsdk::kRollAsItIs, 1, CV_OK, 1, 1}, {kRate, kvsdk::kRollAsItIs, 0, CV_OK, 0, 0}});
+  for (const int stops : {0, 1}) {
+    kvsdk::TrackerTemplateFacialFactory factory(aligner.get(), matching.get(), stops);
+    Detector none;
+    int answer = -7;
+    FacialOperations::GetConfig(kvsdk::CreateTracker(BaseOf(factory), &none, nullptr, 0).get(), kvsdk::kTopLayer,
+                                &answer);
+    EXPECT_EQ(answer, stops);
+  }
   // What kDetectorPreset reads is no matter of the thread that setting it needs.
   Detector detector;
   int roll_as_it_is = -7;

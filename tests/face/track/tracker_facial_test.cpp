@@ -116,9 +116,10 @@ TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
   EXPECT_THAT(world.Face(0), ElementsAre(114, 100, 134, 120));
   ASSERT_THAT(world.Ids(), ElementsAre(0, 1));
   EXPECT_THAT(world.Face(1), ElementsAre(139, 100, 159, 120));
+  world.alike = 1;
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Face(0), ElementsAre(128, 100, 148, 120));
-  EXPECT_NEAR(world.tracker->GetTargets()[1].result.state.score, 1, 1e-3);
+  EXPECT_NEAR(world.tracker->GetTargets()[1].result.state.score, 1 / (1 + std::exp(-9)), 1e-5);
 }
 
 TEST(TrackerTemplateFacial, FindsNewFacesInTheFrame) {
