@@ -144,6 +144,16 @@ TEST(Crops, AreWidenedByTheirOwnSides) {
   EXPECT_EQ(box.height, 16);
 }
 
+TEST(Crops, FitAllPointsOfTheMeanPose) {
+  // A square whose upper side has slid to the right and the lower one to the left: turned back by 0.8 / 8.16.
+  const std::vector<Point3f> landmarks = {{1.2f, 1, 0}, {-0.8f, 1, 0}, {-1.2f, -1, 0}, {0.8f, -1, 0}, {99, 99, 0}};
+  float to_mean[9], from_mean[9];
+  EstimateSimilarityToMeanPose(landmarks, {{1, 1}, {-1, 1}, {-1, -1}, {1, -1}}, to_mean, from_mean);
+  EXPECT_NEAR(to_mean[0], 8 / 8.16, 1e-5);
+  EXPECT_NEAR(std::abs(to_mean[1]), 0.8 / 8.16, 1e-5);
+  EXPECT_NEAR(to_mean[2], 0, 1e-5);
+}
+
 TEST(Crops, StayWhileTheirCornersHardlyMove) {
   imgbase::CropTransformPair moved;
   moved.crop_to_image[0] = 1.1f;  // the lower right corner by 10 pixels, on a diagonal of 100.5

@@ -47,6 +47,10 @@ TEST(Curves, BendThroughTheirPoints) {
     const float s = std::min(point.x, 6 - point.x) / 0.6f;
     EXPECT_NEAR(point.y, 1.2f * s - 0.016f * s * s * s, 1e-3) << point.x;
   }
+  // Lengths of 5, 6 and 5: in y the second derivative is -4.8 / 28 at both inner points.
+  const Point3f top = Interpolate_Curve_Point({{0, 0, 0}, {3, 4, 0}, {9, 4, 0}, {12, 0, 0}}, 5)[2];
+  EXPECT_NEAR(top.x, 6, 0.05);
+  EXPECT_NEAR(top.y, 4 + 36 / 8. * 4.8 / 28, 1e-3);
 }
 
 TEST(ExtraFacePoints, StandWhereTheyBelong) {

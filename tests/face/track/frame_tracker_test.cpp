@@ -149,7 +149,8 @@ TEST_P(EveryTracker, PreparesTheFrameForTheDetector) {
       {"as it is", {}, 0x01, 640, 480, {640, 480, 0, 1, {}}},
       {"more than the frame", {0, 0, {-10, -10, 650, 490}}, 0, 640, 480, {640, 480, 0, 1, {}}},
       {"region", {0, 0, {100, 50, 300, 250}}, 0, 640, 480, {200, 200, 0, 1, {100, 50, 300, 250}}},
-      {"over the edge", {0, 0, {600, -9, 700, 20}}, 0, 640, 480, {40, 20, 0, 1, {600, 0, 640, 20}}},
+      {"over the upper left edge", {0, 0, {-5, -9, 40, 20}}, 0, 640, 480, {40, 20, 0, 1, {0, 0, 40, 20}}},
+      {"over the lower right edge", {0, 0, {600, 450, 700, 500}}, 0, 640, 480, {40, 30, 0, 1, {600, 450, 640, 480}}},
       {"half", {}, 0x0A, 1280, 720, {640, 360, 0, 0.5, {}}},
       {"half of a tall one", {}, 0x08, 720, 1280, {360, 640, 0, 0.5, {}}},
       {"own size", {0, 0x08, {}}, 0x02, 1280, 720, {640, 360, 0, 0.5, {}}},
@@ -191,12 +192,12 @@ TEST(TrackerSimple, FacesCanBeChosen) {
   tracker = kvsdk::CreateTracker(factory, &detector, nullptr, 0);
   tracker->SetFaceLimit(9);
   tracker->SetDetectCallback([](cv_detection_result_t* faces, int* count, int width, int height) {
-    EXPECT_EQ(width, 96);
-    EXPECT_EQ(height, 64);
+    EXPECT_EQ(width, 64);  // the frame is turned
+    EXPECT_EQ(height, 96);
     std::swap(faces[0], faces[*count - 1]);
     *count = 1;
   });
-  EXPECT_EQ(Track(tracker, people), (std::map<int, uint64_t>{{3, 0}}));
+  EXPECT_EQ(Track(tracker, people, {1, 0, {}}), (std::map<int, uint64_t>{{3, 0}}));
 }
 
 TEST(TrackerTwoThread, NeverWaits) {
@@ -244,6 +245,21 @@ TEST(TrackerTwoThread, FollowsTheFoundFaceThroughTheFramesOfTheSearch) {
     tracker.reset();
     EXPECT_EQ(searches, 1);
   }
+}
+
+TEST(TrackerTwoThread, SearchesAtIntervals) {
+  std::atomic<int> searches = 0;
+  Detector detector;
+  detector.before = [&] { ++searches; };
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kTwoThreads);
+  EXPECT_TRUE(tracker->SetDetectInterval(1000));
+  for (int frame = 0; frame < 50; ++frame) {
+    Track(tracker, {});
+    std::this_thread::sleep_for(1ms);
+  }
+  tracker.reset();
+  EXPECT_LE(searches, 1);
 }
 
 TEST(TrackerTwoThread, GivesASearchTwoSecondsByTheTimesOfTheFrames) {

@@ -70,6 +70,26 @@ TEST(Smoothing, DensePointsGoWithTheirPart) {
     }
 }
 
+TEST(Smoothing, MotionCountsFromFrameToFrame) {
+  LandmarkFilter<106> filter;
+  LandmarkFrame<106> face = Face<106>();
+  SmoothLandmarks(filter, face);
+  float contour = 0;
+  for (int frame = 0; frame < 3; ++frame) {
+    Move(face, 0, 32, 0.9f);  // still, though after three frames it has gone far
+    contour = SmoothLandmarks(filter, face)[0];
+  }
+  EXPECT_NEAR(contour, 52, 2e-3);  // the weighted mean of 50, 50.9, 51.8 and 52.7
+}
+
+TEST(Smoothing, AFaceIsMeasuredFromBetweenItsEyes) {
+  std::array<float, 212> face{};
+  Move(face, 58, 63, 60);
+  Move(face, 84, 103, 30);
+  for (int i = 84; i <= 103; ++i) face[2 * i + 1] = 40;
+  EXPECT_FLOAT_EQ(EyeMouthDistance(face), 40);
+}
+
 TEST(Smoothing, CollapsedFaceComesBackUnchanged) {
   LandmarkFilter<106> filter;
   LandmarkFrame<106> points;

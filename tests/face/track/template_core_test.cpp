@@ -257,6 +257,11 @@ TEST(BoxFilter, HoldsAveragesOrFollows) {
   EXPECT_EQ(second(2, 0.9f), box);     // 98 of 102 columns in common
   EXPECT_EQ(second(20, 0.9f)[0], 30);  // 80 of 120
   EXPECT_EQ(second(200, -1), box);
+  AdaptiveBilateralFilterRect filter;
+  std::vector<float> lefts;
+  for (const float left : {10.f, 30.f, 31.f, 32.f}) lefts.push_back(filter.Filter({left, 10, left + 100, 60}, 0.9f)[0]);
+  EXPECT_THAT(lefts, ElementsAre(10, 30, 31, 31));  // it holds the last place
+
   // The diagonal is 111.8, sigma an eighth of it: the old value weighs 0.55509 exp(-4 / 195.3).
   EXPECT_NEAR(second(2, 0.97f)[0], 10 + 2 * 0.444909 / (0.444909 + 0.555091 * std::exp(-4 / 195.3)), 1e-3);
   EXPECT_EQ(second(2, 0.97f)[1], 10);

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "base/logged.h"
 #include "face/track/follower_world.h"
 
 using namespace kvsdk;
@@ -192,6 +193,19 @@ TEST(TrackerTemplateFacial, RefusesAnAlignerThatDoesNotFit) {
   auto aligner = std::make_unique<FakeAligner>();
   aligner->points_count = 3;
   EXPECT_THROW(TrackerTemplateFacial(std::move(aligner), PlayedCore("", 15, 31, nullptr)), core::CV_Common_Exception);
+}
+
+TEST(TrackerBase, NotesDetectionsFromImagesOfAnotherSize) {
+  World world;
+  const auto add_from = [&](int width) {
+    cv_image_t image = world.frame;
+    image.width = width;
+    return LoggedBy([&] { world.tracker->AddTargets(&image, nullptr, 0, 1, &world.frame, 0, 1, nullptr); });
+  };
+  EXPECT_EQ(add_from(320), "");
+  EXPECT_THAT(add_from(160), testing::HasSubstr("track image size is not the same 320x480 vs 160x480"));
+  world.tracker->Reset();
+  EXPECT_EQ(add_from(320), "");
 }
 
 TEST(TrackerBase, TakesOverTargetsAndKeepsIdsUnique) {

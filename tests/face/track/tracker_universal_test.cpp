@@ -98,6 +98,15 @@ TEST(TrackerTemplateUniversal, RollStandsStillWhileItHardlyChanges) {
   }
 }
 
+TEST(TrackerTemplateUniversal, FacesOfATurnedFrameAreTurned) {
+  World world;
+  cv_detection_result_t detection{};
+  detection.rect = {100, 100, 120, 120};
+  const cv_image_t& frame = world.frame;
+  ASSERT_EQ(world.tracker->AddTargets(&frame, &detection, 1, 1, &frame, 1, 1, nullptr), 1);
+  EXPECT_EQ(world.tracker->GetTargets()[0].result.angle, -90);
+}
+
 TEST(TrackerTemplateUniversal, BoxesAreCorrected) {
   World world;
   ASSERT_EQ(world.Add({{100, 100, 120, 120}, {200, 100, 220, 120}}), 2);
