@@ -236,9 +236,14 @@ TEST(TrackerTwoThread, FollowsTheFoundFaceThroughTheFramesOfTheSearch) {
     };
     Factory<Result> factory;
     factory.reach = 20;
+    factory.before = {[] {}, [] { std::this_thread::sleep_for(5ms); }};
     Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, flags);
     People people = {{1, {10, 20}}};
-    for (; people[1].x < 60; ++people[1].x) Track(tracker, people);
+    for (; people[1].x < 60; ++people[1].x) {
+      Frame frame(people);
+      frame.image.time_stamp = {1, 33000 * people[1].x};
+      tracker->Track(frame.image, {});
+    }
     door.AwaitVisitor();
     door.Open();
     EXPECT_EQ(TrackUntil(tracker, people, 1).size(), 1u);

@@ -311,7 +311,8 @@ TYPED_TEST(FlatFunctions, FacesComeBackAsTheyWentOut) {
     EXPECT_EQ(faces[1].state_value, state.angle);
   }
 
-  tracker.Reset();
+  cv_common_tracking_compact_reset(&tracker, 0);
+  EXPECT_TRUE(tracker.GetTargets().empty());
   EXPECT_EQ(Operations::TrackWithTargets(&tracker, &frame.image, 0, nullptr, &faces, &again, &count),
             CV_E_OUT_OF_MEMORY);
   EXPECT_EQ(tracker.asked, (!std::same_as<TypeParam, landmarks_result>)) << "trackers that go by looks search again";

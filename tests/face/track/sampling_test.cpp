@@ -83,6 +83,10 @@ TEST(FixedSampleRate, TakesEverySecondFrame) {
     }
     return count;
   };
+  strategy.rate = 3;
+  strategy.OnPost(true, 0);
+  for (bool taken : {false, false, true, false}) EXPECT_EQ(strategy.ShouldSample(0, nullptr), taken);
+  strategy.rate = 2;
   strategy.OnPost(true, 0);
   EXPECT_EQ(sampled({9, 8, 7, 6}), 2);
   EXPECT_TRUE(gaps.empty());
@@ -119,6 +123,8 @@ TEST(DetectionSlotDeadline, PlansTheRestOfTheSlot) {
     EXPECT_FALSE(strategy.ShouldSample(kStart + (now + 60) * kMs, &progress)) << name;
     EXPECT_EQ(strategy.ShouldSample(kStart + (now + 90) * kMs, &progress), gap != INT64_MAX) << name;
     EXPECT_FALSE(strategy.ShouldSample(kStart + 1999 * kMs, nullptr) && gap == INT64_MAX) << name;
+    strategy.OnPost(true, kStart + 1999 * kMs);  // a new search: every frame again
+    EXPECT_TRUE(strategy.ShouldSample(kStart + 1999 * kMs, nullptr)) << name;
   }
 }
 

@@ -33,11 +33,14 @@ TEST(Smoothing, EachPartByItsOwnMotion) {
   }
   Move(face, 0, 32, 0.5f);  // still
   Move(face, 84, 103, 2);   // between
-  Move(face, 43, 51, 5);    // fast
+  Move(face, 33, 37, 1.2f);
+  Move(face, 64, 67, 1.2f);
+  Move(face, 43, 51, 5);  // fast
   Move(face, 78, 83, 5);
   const LandmarkFrame<106> second = SmoothLandmarks(filter, face);
   EXPECT_NEAR(second[0], 50.223, 1e-3);
   EXPECT_NEAR(second[2 * 90], 51.647, 1e-3);
+  EXPECT_NEAR(second[2 * 35], 50.807, 1e-3);
   EXPECT_EQ(second[2 * 46], 55);
   EXPECT_NEAR(second[2 * 90 + 1], 200, 1e-3);
 }

@@ -10,6 +10,8 @@
 
 using namespace kvsdk;
 using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
 
 namespace {
 
@@ -201,10 +203,10 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
     EXPECT_TRUE(states.empty());
     // With their surroundings the faces have 31 and 59 pixels, which the network sees as 15: a cell of 8 is 16.5
     // or 31.5 pixels wide.
-    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {130, 35, 170, 55}}, {0, 90}, states), CV_OK);
+    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {130, 35, 170, 55}}, {-90, 90}, states), CV_OK);
     ASSERT_EQ(core->Track(&image, states), CV_OK);
-    EXPECT_THAT(Edges(states[0].rect), ElementsAre(30, 57, 50, 67)) << more;
-    EXPECT_THAT(Edges(states[0].bound_rect), ElementsAre(30, 57, 50, 67)) << more;
+    EXPECT_THAT(Edges(states[0].rect), ElementsAre(47, 40, 67, 50)) << more;  // turned: down is right
+    EXPECT_THAT(Edges(states[0].bound_rect), ElementsAre(52, 35, 62, 55)) << more;
     EXPECT_THAT(Edges(states[1].rect), ElementsAre(130, 66, 170, 86)) << more;  // turned: right is down
     EXPECT_THAT(Edges(states[1].bound_rect), ElementsAre(140, 56, 160, 96)) << more;
     EXPECT_NEAR(states[1].score, 0.982, 1e-3);
@@ -225,6 +227,35 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
       PlayedCore(R"(,"ratios":[])", 15, 31, [](int n, auto, auto&) { return OneCell(n, 9, [](int) { return 0; }); });
   std::vector<track_state> states(1);
   EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), CV_E_OPERATION_FAILED);
+}
+
+// What it sees of two faces in an image whose value is the column. The second face lies on its side.
+TEST(TemplateCore, SeesFacesAtTheirAngles) {
+  GrayImage image(200, 100);
+  for (size_t i = 0; i < image.bytes.size(); ++i) image.bytes[i] = static_cast<uint8_t>(i % 200);
+  std::vector<float> corners, right, below;  // of the exemplars; five pixels from the middle of the regions
+  const auto core = PlayedCore(R"(,"has_rotate":true,"rotate_cls_threshold":0.5)", 15, 31,
+                               [&](int faces, const float* features, const protector::ShadowBlob& regions) {
+                                 corners.assign(features, features + faces);
+                                 right.clear();
+                                 below.clear();
+                                 for (int i = 0; i < faces; ++i) {
+                                   const float* middle = TemplateNet::Values(regions) + i * 31 * 31 + 15 * 31 + 15;
+                                   right.push_back(middle[5]);
+                                   below.push_back(middle[5 * 31]);
+                                 }
+                                 return OneCell(faces, 9, [](int) { return 4; }, {Blob({faces, 4, 1, 1})});
+                               });
+  const std::vector<cv_rect_t> boxes = {{30, 40, 50, 50}, {130, 35, 170, 55}};
+  std::vector<float> angles = {0, 90};
+  ASSERT_EQ(core->EstimateRoll(&image, boxes, angles), CV_OK);
+  EXPECT_THAT(corners, Pointwise(FloatNear(1), {40 - 7 * 31 / 15.f, 150 + 7 * 59 / 15.f}));
+  std::vector<track_state> states;
+  ASSERT_EQ(core->Init(&image, boxes, angles, states), CV_OK);
+  EXPECT_THAT(corners, Pointwise(FloatNear(1), {40 - 7 * 31 / 15.f, 150 + 7 * 59 / 15.f}));
+  ASSERT_EQ(core->Track(&image, states), CV_OK);  // in regions of 65 and 123 pixels
+  EXPECT_THAT(right, Pointwise(FloatNear(1), {40 + 5 * 65 / 31.f, 150.f}));
+  EXPECT_THAT(below, Pointwise(FloatNear(1), {40.f, 150 - 5 * 123 / 31.f}));
 }
 
 TEST(TemplateCore, SteadiesBoxesWhenThePackageSaysSo) {
@@ -265,4 +296,6 @@ TEST(BoxFilter, HoldsAveragesOrFollows) {
   // The diagonal is 111.8, sigma an eighth of it: the old value weighs 0.55509 exp(-4 / 195.3).
   EXPECT_NEAR(second(2, 0.97f)[0], 10 + 2 * 0.444909 / (0.444909 + 0.555091 * std::exp(-4 / 195.3)), 1e-3);
   EXPECT_EQ(second(2, 0.97f)[1], 10);
+  // With 93 of 107 columns in common it goes 38 % of the way from the new place to the average.
+  EXPECT_NEAR(second(7, 0.9f)[0], 15.679, 1e-3);
 }

@@ -48,10 +48,12 @@ class FakeAligner : public AlignerBase {
 };
 
 struct World : FollowerWorld<TrackerTemplateFacial> {
-  World() {
+  explicit World(bool steady = false) {
     auto played = std::make_unique<FakeAligner>();
     aligner = played.get();
-    tracker = std::make_unique<TrackerTemplateFacial>(std::move(played), MakeCore());
+    auto core = MakeCore();
+    core->use_bilateral_smooth = steady;
+    tracker = std::make_unique<TrackerTemplateFacial>(std::move(played), std::move(core));
   }
   FakeAligner* aligner;
 };
@@ -82,6 +84,10 @@ TEST(TemplateTracker, FaceIsMeasuredByItsLandmarks) {
     const std::vector<int> box = Edges(face.box), expected = {275, 150, 325, 250};
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(box[i], expected[i], 1) << degrees;
     EXPECT_NEAR(face.rect.right - face.rect.left, 100 * std::abs(c) + 200 * std::abs(s), 1) << degrees;
+
+    landmarks.pop_back();  // three corners tell the same box
+    const std::vector<int> again = Edges(GetRotatedFaceRect({mean.begin(), mean.end() - 1}, landmarks).box);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(again[i], expected[i], 1) << degrees;
   }
 }
 
@@ -89,7 +95,7 @@ TEST(TrackerTemplateFacial, TakesUpNewFaces) {
   World world;
   world.aligner->score = [](const cv_rect_t& box) { return box.left == 300 ? 0.4f : 0.5f; };
   // The second is no face, the last one lies on the first when it comes again.
-  EXPECT_EQ(world.Add({{100, 100, 120, 120}, {300, 100, 320, 120}, {200, 100, 220, 120}}), 2);
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}, {300, 100, 320, 120}, {200, 100, 220, 120}}), 2);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 1));
   EXPECT_THAT(world.Face(1), ElementsAre(200, 100, 220, 120));
   EXPECT_EQ(world.tracker->GetTargets()[1].detection.label, 2);
@@ -121,6 +127,17 @@ TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
   world.tracker->Track(&world.frame);
   EXPECT_THAT(world.Face(0), ElementsAre(128, 100, 148, 120));
   EXPECT_NEAR(world.tracker->GetTargets()[1].result.state.score, 1 / (1 + std::exp(-9)), 1e-5);
+  world.cells = 0.4f;
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(128, 100, 148, 120));
+}
+
+TEST(TrackerTemplateFacial, FollowsBoxesThatAreSteadiedAlready) {
+  World world(true);
+  ASSERT_EQ(world.Add({{100, 100, 300, 300}}), 1);
+  world.cells = 0.41f;  // 11 pixels, of which about half remain
+  world.tracker->Track(&world.frame);
+  EXPECT_THAT(world.Face(0), ElementsAre(106, 100, 306, 300));
 }
 
 TEST(TrackerTemplateFacial, FindsNewFacesInTheFrame) {
