@@ -175,7 +175,7 @@ TEST(AlignOperations, SquaresAroundPoints) {
 TEST(AlignOperations, SquareAroundEyesAndMouth) {
   // They lie as in the reference square of 40, at twice its size and from (100, 50) on.
   const cv_point2_t face[] = {
-      {121.303992f, 70.910064f}, {158.97335f, 70.160526f}, {0, 0}, {130, 110.648968f}, {151.689072f, 110.648968f}};
+      {121.303992f, 70.910064f}, {158.97335f, 70.160526f}, {0, 0}, {130, 108.648968f}, {151.689072f, 112.648968f}};
   std::vector<cv_point2_t> few(21, {999, 999}), many(106, {999, 999});
   std::copy_n(face, 5, &few[16]);
   for (int i = 0; const int at : {104, 105, 46, 84, 90}) many[at] = face[i++];

@@ -3,6 +3,7 @@
 
 #include "face/attribute/attribute_package.h"
 #include "face/attribute/attribute_trevask.h"
+#include "face/attribute/face_image.h"
 #include "face/attribute/matrix_classifier.h"
 #include "face/attribute/operations.h"
 
@@ -65,6 +66,39 @@ TEST(AttributeFace, ShowsItsNetworkTheWindow) {
     EXPECT_EQ(script.seen_bytes, bytes);
     for (size_t c = 0; c < expected.size(); ++c) EXPECT_NEAR(script.Seen(c, 9, 7), expected[c], 1e-5) << settings;
   }
+}
+
+TEST(FaceImage, ShowsTheFaceUpright) {
+  const TestImage frame = Ramps();
+  UprightFace face(106, 60, 0);  // beyond column 118 of its image the frame ends
+  for (cv_point3_t& point : face.points) point = {point.x / 2, point.y / 2, 0};
+  for (const auto& [border, outside] : {std::pair{kvsdk::kBlackBorder, 0}, {kvsdk::kGrayBorder, 127}}) {
+    ImagePtr image;
+    ASSERT_EQ(kvsdk::CutFace(frame, face.record.landmarks, 2, border, &image), CV_OK);
+    const uint8_t* row = static_cast<const uint8_t*>(image->data) + 70 * image->stride;
+    EXPECT_NEAR(row[3 * 50], 110, 1);
+    EXPECT_NEAR(row[3 * 50 + 1], 70, 1);
+    EXPECT_EQ(row[3 * 130], outside);
+  }
+  face.points[105] = face.points[104];
+  ImagePtr none;
+  EXPECT_EQ(kvsdk::CutFace(frame, face.record.landmarks, 1, kvsdk::kGrayBorder, &none), CV_E_INVALID_ARGUMENT);
+}
+
+TEST(AttributeFace, CutsTheFaceOutOfAFrame) {
+  kvsdk::AttributeFace* classifier = nullptr;
+  ASSERT_EQ(cv_face_attribute_create(FacePackage({FaceParameters()}).Open().get(), &classifier), CV_OK);
+  const TestImage frame = Ramps();
+  const UprightFace face(106, 60, 0);
+  cv_attribute_category_t* categories = nullptr;
+  int count = 0;
+  ASSERT_EQ(cv_face_attribute_detect_with_landmarks(classifier, &frame, &face.record.landmarks, &categories, &count),
+            CV_OK);
+  const CategoryArray owner(categories, {count});
+  const Script& script = scripts["model"];
+  EXPECT_NEAR(ByteOf(script.Seen(0, 4, 0)), 60 + 17 + 8.5, 2);  // the middle of the first of eight columns
+  EXPECT_NEAR(ByteOf(script.Seen(0, 4, 7)), 127, 1);            // outside of the frame
+  cv_face_attribute_destroy(classifier);
 }
 
 TEST(AttributeFace, TakesListsFromTheFirstFileAndNumbersFromTheLast) {
@@ -255,7 +289,7 @@ TEST(MatrixClassifier, ShowsItsNetworkTheWindowOfEachFace) {
   MatrixAttributeClassifier* classifier = nullptr;
   ASSERT_EQ(cv_matrix_face_attribute_create(package.Open().get(), &classifier), CV_OK);
   const TestImage frame = Ramps();
-  const UprightFace face, moved(106, 30, -20);
+  const UprightFace face, moved(106, 30, -20), outside(106, 0, 150);
   const cv_face_landmarks_t landmarks[] = {face.record.landmarks, moved.record.landmarks};
   cv_matrix_attribute_result_t* result = nullptr;
   ASSERT_EQ(cv_matrix_face_attribute_classify(classifier, &frame, landmarks, 2, &result), CV_OK);
@@ -263,6 +297,9 @@ TEST(MatrixClassifier, ShowsItsNetworkTheWindowOfEachFace) {
   ASSERT_THAT(script.seen_shape, ElementsAre(2, 3, 20, 40));
   const float corners[] = {69, 114, 7, 99, 94, 7};
   for (int plane = 0; plane < 6; ++plane) EXPECT_NEAR(ByteOf(script.Seen(plane, 0, 0)), corners[plane], 1.01) << plane;
+  cv_matrix_face_attribute_release_result(result);
+  ASSERT_EQ(cv_matrix_face_attribute_classify(classifier, &frame, &outside.record.landmarks, 1, &result), CV_OK);
+  EXPECT_NEAR(ByteOf(script.Seen(0, 0, 0)), 127, 1);
   cv_matrix_face_attribute_release_result(result);
   cv_matrix_face_attribute_destroy(classifier);
 }

@@ -128,7 +128,7 @@ TEST(Landmarks, TellOpenEyesAndMouthsAndFrontalHeads) {
   points[105] = {60, 80};  // the eyes lie 100 apart
   points[75] = {0, 10};
   points[73] = {12, 16};
-  points[97].y = 10;
+  points[97].y = -10;
   points[102].y = 20;
   points[99].x = 60;
   const auto says = [](auto test, const auto* face, auto... limits) {

@@ -114,6 +114,32 @@ TEST(IrisStage, SeesEachEyeInASquareOfItsOwn) {
       EXPECT_NEAR(value * (1 << plane) + 10 * static_cast<float>(plane + 1), Slopes::Colour(plane, x, y), 1) << i;
     }
   }
+  const float before = result.points[0].x;
+  ReleaseLandmarks(result);
+  points[74].x += 0.1f;  // the crops follow every move
+  ASSERT_EQ(cv_common_alignment_iris_align(&stage, &frame, &face.extra, 0, &result), CV_OK);
+  EXPECT_NE(result.points[0].x, before);
+  ReleaseLandmarks(result);
+}
+
+TEST(IrisStage, NetworksOfBytesGetAnInputForEachEye) {
+  Face face;
+  face.points[55].x = 60;
+  face.points[58].x = 140;
+  face.points[74] = {70, 50, 0};  // squares of 20 pixels
+  face.points[77] = {130, 50, 0};
+  face.points[35].y = face.points[40].y = 50;
+  const auto package = Package("align", R"({"is_int8":true})", 1, [](auto&, const auto& inputs) {
+    EXPECT_EQ(inputs.size(), 2u);
+    EXPECT_EQ(inputs[0].data.get()[5], 70);
+    EXPECT_EQ(inputs[1].data.get()[5], 130);
+    return Blobs{Blob({2, 4, 1, 1})};
+  });
+  kvsdk::AlignmentLandmarkIris stage;
+  ASSERT_TRUE(stage.Init(*package));
+  const Ramp frame;
+  cv_landmark_result_t result{};
+  EXPECT_EQ(cv_common_alignment_iris_align(&stage, &frame, &face.extra, 0, &result), CV_OK);
   ReleaseLandmarks(result);
 }
 
@@ -181,8 +207,8 @@ TEST(MouthStage, KeepsItsCropWhileTheMouthHardlyMoves) {
     float x;
     int key;
     float left;  // edge of the crop of 30 pixels
-  } steps[] = {{100, 7, 85}, {150, 8, 135},       {100.2f, 7, 85}, {104, 7, 89},
-               {104, 8, 89}, {104.2f, -1, 89.2f}, {104.2f, 7, 89}};
+  } steps[] = {{100, 7, 85}, {150, 8, 135}, {100.2f, 7, 85},     {101.5f, 7, 86.5f},
+               {104, 7, 89}, {104, 8, 89},  {104.2f, -1, 89.2f}, {104.2f, 7, 89}};
   for (const auto& step : steps) {
     face.MoveMouth(step.x, 50);
     cv_landmark_result_t result{};
@@ -296,6 +322,15 @@ TEST(MouthMask, ShowsTheNetworkWhereTheLipsAre) {
     for (const auto& [x, y, lip] : places)
       EXPECT_EQ(lips[(y - 30) * 40 + x - 30], lip) << count << " " << x << " " << y;
   }
+}
+
+TEST(MouthMask, LiesInAnUprightBox) {
+  // A map of 10 x 20 pixels, a quarter turn to the left: its corner lies at (30, 50).
+  const float to_map[] = {0, -1, 50, 1, 0, -30, 0, 0, 1}, to_image[] = {0, 1, 30, -1, 0, 50, 0, 0, 1};
+  const std::optional<kvsdk::MapBox> box = kvsdk::LocateMap(10, 20, to_map, to_image);
+  ASSERT_TRUE(box);
+  EXPECT_THAT((std::vector{box->left, box->top, box->width, box->height}), testing::ElementsAre(30, 40, 20, 10));
+  EXPECT_THAT(box->to_map, testing::ElementsAre(0, -1, 10, 1, 0, 0, 0, 0, 1));
 }
 
 TEST(MouthMask, ComesAsAMapOrInTheImage) {
