@@ -129,6 +129,7 @@ TEST(TrackerSimple, SearchesAtIntervals) {
   EXPECT_EQ(frames_with_search({}, 45), (std::vector{1, 21, 41}));
   EXPECT_FALSE(tracker->SetDetectInterval(0));
   EXPECT_TRUE(tracker->SetDetectInterval(3));
+  EXPECT_EQ(frames_with_search({}, 4), std::vector{2});  // the sixth after the last one
   tracker->RequestDetect();
   EXPECT_EQ(frames_with_search({}, 7), (std::vector{1, 4, 7}));
   tracker->RequestDetect();

@@ -49,6 +49,10 @@ TEST(MessageQueue, DropsFramesEvenlyWhenItIsFull) {
   EXPECT_EQ(popped.Pop().front().time, 1);
   EXPECT_EQ(popped.Pop().front().time, 3);
   popped.Clear();
+  Fill(popped, 1, 4);  // then the cursor stands on 3, which is taken too
+  for (int time : {1, 3}) EXPECT_EQ(popped.Pop().front().time, time);
+  Fill(popped, 5, 7);
+  for (int time : {4, 6, 7}) EXPECT_EQ(popped.Pop().front().time, time);
   Fill(popped, 6, 8);
   popped.capacity = 20;
   EXPECT_EQ(Drain(popped), (std::vector<int64_t>{6, 7, 8}));
@@ -65,6 +69,10 @@ TEST(MessageQueue, CanBeThinned) {
     queue.Thin(gap, &Message::time);
     EXPECT_EQ(Drain(queue), kept) << gap;
   }
+  Queue searches;
+  for (int time : {0, 50, 100, 150}) searches.Push({{time, time == 50}});
+  searches.Thin(INT64_MAX, &Message::time);
+  EXPECT_EQ(Drain(searches), (std::vector<int64_t>{50, 150}));
 }
 
 TEST(FixedSampleRate, TakesEverySecondFrame) {
