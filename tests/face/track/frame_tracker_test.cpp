@@ -236,13 +236,13 @@ TEST(TrackerTwoThread, FollowsTheFoundFaceThroughTheFramesOfTheSearch) {
       door.Pass();
     };
     Factory<Result> factory;
-    factory.reach = 20;
+    factory.reach = 60;  // of the 80 pixels that it goes
     factory.before = {[] {}, [] { std::this_thread::sleep_for(5ms); }};
     Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, flags);
     People people = {{1, {10, 20}}};
-    for (; people[1].x < 60; ++people[1].x) {
+    for (; people[1].x < 90; ++people[1].x) {
       Frame frame(people);
-      frame.image.time_stamp = {1, 33000 * people[1].x};
+      frame.image.time_stamp = {1, 20000 * people[1].x};
       tracker->Track(frame.image, {});
     }
     door.AwaitVisitor();
