@@ -53,3 +53,28 @@ TEST(MainDetector, FindsFacesFarAndNear) {
     EXPECT_NEAR(static_cast<float>(found[0].rect.right - found[0].rect.left) / face.scale, kFaceWidth, 8) << width;
   }
 }
+
+// Four faces, one surer than the other.
+TEST(MainDetector, StrictFlagsAskForSurerFaces) {
+  Photo portrait = Photo::Read(CVFACE_PORTRAIT);
+  const std::vector<Placed> faces = {{80, 55, 0.5f},
+                                     {240, 55, 0.5f, 66},
+                                     {80, 150, 0.5f, 60},
+                                     {240, 150, 0.5f, 0, 0.69f}},
+                            fast = {
+                                {80, 55, 0.5f}, {240, 55, 0.5f, 75}, {80, 150, 0.5f, 56}, {240, 150, 0.5f, 0, 0.67f}};
+  const struct {
+    uint32_t flags;
+    int count, count_fast;
+  } cases[] = {
+      {0, 4, 4}, {CV_FACE_DETECT_STRICT_1, 3, 4}, {CV_FACE_DETECT_STRICT_2, 2, 3}, {CV_FACE_DETECT_STRICT_3, 1, 2}};
+  for (const auto& row : cases)
+    for (const bool is_fast : {false, true}) {
+      SCOPED_TRACE(testing::Message() << std::hex << row.flags << is_fast);
+      Detector detector(row.flags | CV_FACE_DETECT_RESIZE_320 | (is_fast ? CV_FACE_DETECT_FAST : 0));
+      EXPECT_EQ(cv_face_detect_disable_alignment(detector.handle, 1), CV_OK);
+      Faces found;
+      ASSERT_EQ(found.Detect(detector.handle, Frame(portrait, 320, 200, is_fast ? fast : faces).image), CV_OK);
+      EXPECT_EQ(found.count, is_fast ? row.count_fast : row.count);
+    }
+}

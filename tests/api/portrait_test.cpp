@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "api/photo.h"
+#include "api/known_face.h"
 #include "api/segmenter.h"
 
 namespace {
@@ -39,30 +39,57 @@ TEST(Portrait, LooksTheSameInEveryFormat) {
   }
 }
 
+// Two heads in a picture, one of them turned to the side, with every kind of landmarks.
 TEST(Portrait, IsFoundInEverySizeAndTurn) {
-  Detector detector(kFast);
-  ASSERT_EQ(detector.result, CV_OK);
-  const int side = Portrait().image.width, last = side - 1;
   const struct {
     const char* name;
-    int side;
-    std::array<int, 6> from;
-    int divisor;
+    uint32_t flags;
+    int width, height;
+    float degrees;     // by which the picture is turned
     int orientations;  // that may be tried
-    float x, y;        // where the tip of the nose is to be found
-  } cases[] = {{"quarter", side / 4, {4, 0, 2, 0, 4, 2}, 1, 1, 55.5f, 31.5f},
-               {"twice", 2 * side, {1, 0, 0, 0, 1, 0}, 2, 1, 447, 255},
-               {"turned left", side, {0, -1, last, 1, 0, 0}, 1, 15, 127.3f, last - 223.6f},
-               {"upside down", side, {-1, 0, last, 0, -1, last}, 1, 1 | 4, last - 223.6f, last - 127.3f},
-               {"turned right", side, {0, 1, 0, -1, 0, last}, 1, 2 | 8, last - 127.3f, 223.6f}};
+    std::vector<Placed> faces;
+  } cases[] = {{"small", 0, 160, 100, 0, 1, {{50, 48, 0.4f, 15}, {118, 52, 0.3f, -25, 0.6f}}},
+               {"turned left",
+                CV_FACE_DETECT_106_POINTS | CV_FACE_DETECT_RESIZE_320,
+                400,
+                640,
+                90,
+                15,
+                {{200, 440, 1.6f, 90 + 15}, {210, 160, 1.1f, 90 - 25, 0.6f}}},
+               {"upside down",
+                CV_FACE_DETECT_21_POINTS | CV_FACE_DETECT_RESIZE_320,
+                640,
+                400,
+                180,
+                1 | 4,
+                {{440, 200, 1.6f, 180 + 15}, {160, 190, 1.1f, 180 - 25, 0.5f}}},
+               {"turned right",
+                CV_FACE_DETECT_DENSE_POINTS | CV_FACE_DETECT_RESIZE_320,
+                400,
+                640,
+                270,
+                2 | 8,
+                {{200, 200, 1.6f, 270 + 15}, {190, 480, 1.1f, 270 - 25, 0.5f}}}};
   for (const auto& row : cases) {
-    const Photo photo = Portrait().Map(row.side, row.side, row.from, row.divisor);
+    SCOPED_TRACE(row.name);
+    Detector detector(kFast | row.flags);
+    ASSERT_EQ(detector.result, CV_OK);
     Faces found;
-    ASSERT_EQ(found.Detect(detector.handle, photo.image, row.orientations), CV_OK) << row.name;
-    ASSERT_EQ(found.count, 1) << row.name;
-    const float tolerance = 4 * static_cast<float>(row.side) / static_cast<float>(side) + 1;
-    EXPECT_NEAR(found[0].landmarks.points[46].x, row.x, tolerance) << row.name;
-    EXPECT_NEAR(found[0].landmarks.points[46].y, row.y, tolerance) << row.name;
+    ASSERT_EQ(
+        found.Detect(detector.handle, Frame(Portrait(), row.width, row.height, row.faces).image, row.orientations),
+        CV_OK);
+    ASSERT_EQ(found.count, 2);
+    for (int i : {0, 1}) {
+      EXPECT_EQ(found[i].id, i);
+      EXPECT_EQ(found[i].landmarks.count, row.flags & CV_FACE_DETECT_21_POINTS ? 21 : 106);
+      EXPECT_EQ(found[i].points_ext_count, row.flags & CV_FACE_DETECT_21_POINTS      ? 21
+                                           : row.flags & CV_FACE_DETECT_DENSE_POINTS ? 285
+                                                                                     : 137);
+      const int who = Error(found[i], row.faces[0]) < Error(found[i], row.faces[1]) ? 0 : 1;
+      SCOPED_TRACE(who);
+      ExpectFace(found[i], row.faces[who], row.degrees);
+    }
+    EXPECT_GT(std::hypot(found[0].rect.left - found[1].rect.left, found[0].rect.top - found[1].rect.top), 40);
   }
 }
 
@@ -153,45 +180,50 @@ TEST(Detector, SeesNoFaceWhereThereIsNone) {
   EXPECT_EQ(none.count, 0);
 }
 
-TEST(Detector, FewPointsHaveNoPose) {
-  Detector full(kFast), few(kFast | CV_FACE_DETECT_21_POINTS);
-  Faces reference, found;
-  ASSERT_EQ(reference.Detect(full.handle, Portrait().image), CV_OK);
-  ASSERT_EQ(found.Detect(few.handle, Portrait().image), CV_OK);
-  ASSERT_EQ(found.count, 1);
-  const cv_face_result_t& face = found[0];
-  EXPECT_EQ(face.landmarks.count, 21);
-  EXPECT_EQ(face.points_ext_count, 21);
-  EXPECT_NEAR(face.eye_dist, reference[0].eye_dist, 3);
-  for (const float angle : {face.pose.yaw, face.pose.pitch, face.pose.roll}) EXPECT_EQ(angle, 0);
-  const auto [left, top, right, bottom] = reference[0].rect;
-  ExpectRect(face.rect, {float(left), float(top), float(right), float(bottom)}, 25);
-  EXPECT_GT(face.rect.right - face.rect.left, right - left);  // it takes in the contour, which has no points
+// Upright there is the best face, with two that stand askew; turned there is one that is nearly as good.
+TEST(Detector, GoesByTheBestFaceOfAnOrientation) {
+  const std::vector<Placed> faces = {{60, 100, 0.6f}, {160, 100, 0.6f, -80}, {260, 100, 0.6f, 90, 0.3f}};
+  const Photo photo = Frame(Portrait(), 320, 200, faces);
+  Detector detector(kFast);
+  Faces found;
+  ASSERT_EQ(found.Detect(detector.handle, photo.image, CV_ORIENTATION_0 | CV_ORIENTATION_90), CV_OK);
+  ASSERT_GE(found.count, 2);
+  ExpectFace(found[0], faces[0]);
 }
 
-TEST(Detector, DensePointsAndLimits) {
-  Detector detector(kFast | CV_FACE_DETECT_DENSE_POINTS);
-  ASSERT_EQ(detector.result, CV_OK);
-  Faces found;
-  ASSERT_EQ(found.Detect(detector.handle, Portrait().image), CV_OK);
-  ASSERT_EQ(found.count, 1);
-  EXPECT_EQ(found[0].landmarks.count, 106);
-  EXPECT_EQ(found[0].points_ext_count, 285);
-  EXPECT_NEAR(found[0].points_ext[264].x, 203.3, 4);  // centre of the left iris
-  EXPECT_NEAR(found[0].points_ext[264].y, 100.9, 4);
-
+TEST(Detector, SettingsHoldFromTheNextCall) {
+  const Photo photo = Frame(Portrait(), 320, 200,
+                            {{80, 55, 0.5f}, {240, 55, 0.5f, 75}, {80, 150, 0.5f, 50}, {240, 150, 0.5f, 0, 0.7f}});
+  Detector detector(kFast);
   float threshold = 0;
   EXPECT_EQ(cv_face_detect_get_threshold(detector.handle, &threshold), CV_OK);
   EXPECT_EQ(threshold, 0.5f);
-  EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0), -1);
-  EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0.99f), CV_OK);
-  for (int rectangles_alone : {0, 1}) {
+  EXPECT_EQ(cv_face_detect_disable_alignment(detector.handle, 1), CV_OK);
+  Faces all;
+  ASSERT_EQ(all.Detect(detector.handle, photo.image), CV_OK);
+  ASSERT_EQ(all.count, 4);
+
+  EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, all[2].score), CV_OK);
+  EXPECT_EQ(cv_face_detect_get_threshold(detector.handle, &threshold), CV_OK);
+  EXPECT_EQ(threshold, all[2].score);
+  for (const bool rectangles_alone : {true, false}) {
     EXPECT_EQ(cv_face_detect_disable_alignment(detector.handle, rectangles_alone), CV_OK);
-    Faces strict;
-    EXPECT_EQ(strict.Detect(detector.handle, Portrait().image), CV_OK);
-    EXPECT_EQ(strict.count, 0);
-    EXPECT_EQ(strict.faces, nullptr);
+    Faces sure;
+    ASSERT_EQ(sure.Detect(detector.handle, photo.image), CV_OK);
+    ASSERT_EQ(sure.count, 3);
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(sure[i].score, all[i].score);
+      EXPECT_EQ(sure[i].landmarks.count, rectangles_alone ? 0 : 106);
+      EXPECT_NEAR(sure[i].rect.left, all[i].rect.left, 15);
+      EXPECT_NEAR(sure[i].rect.top, all[i].rect.top, 15);
+    }
   }
+  EXPECT_EQ(cv_face_detect_set_threshold(detector.handle, 0.99f), CV_OK);
+  Faces none;
+  EXPECT_EQ(none.Detect(detector.handle, photo.image), CV_OK);
+  EXPECT_EQ(none.count, 0);
+  EXPECT_EQ(none.faces, nullptr);
 }
 
 TEST(Detector, RefusesBadArguments) {
@@ -203,30 +235,41 @@ TEST(Detector, RefusesBadArguments) {
   EXPECT_EQ(untouched, &detector);
 
   const cv_image_t& good = Portrait().image;
-  cv_face_result_t marker{}, *faces = &marker;
-  int count = 7;
+  cv_face_result_t marker{}, *faces = nullptr;
+  int count = 0;
   const struct {
     const char* name;
     cv_pixel_format format;
     int width, height, stride;
     cv_result_t result;
-  } cases[] = {
-      {"no width", CV_PIX_FMT_RGB888, 0, 512, 1536, -1},         {"no stride", CV_PIX_FMT_RGB888, 512, 512, 0, -1},
-      {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, -1},       {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, -8},
-      {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, -6}, {"format 11", CV_PIX_FMT_PIX64, 8, 8, 64, -6},
-      {"padded planes", CV_PIX_FMT_YUV420P, 8, 8, 12, -4}};
-  for (const auto& row : cases)
+    bool cleared;  // nothing is left that could be released a second time
+  } cases[] = {{"no width", CV_PIX_FMT_RGB888, 0, 512, 1536, CV_E_INVALID_ARGUMENT, false},
+               {"no stride", CV_PIX_FMT_RGB888, 512, 512, 0, CV_E_INVALID_ARGUMENT, false},
+               {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, CV_E_INVALID_ARGUMENT, true},
+               {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, CV_E_MODEL_FAILED, true},
+               {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, CV_E_INVALID_PIXEL_FORMAT, true},
+               {"format 11", CV_PIX_FMT_PIX64, 8, 8, 64, CV_E_INVALID_PIXEL_FORMAT, true},
+               {"padded planes", CV_PIX_FMT_YUV420P, 8, 8, 12, CV_E_OPERATION_FAILED, true}};
+  for (const auto& row : cases) {
+    faces = &marker;
+    count = 7;
     EXPECT_EQ(
         cv_face_detect(detector.handle, good.data, row.format, row.width, row.height, row.stride, 1, &faces, &count),
         row.result)
         << row.name;
-  EXPECT_EQ(cv_face_detect(nullptr, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), -2);
-  EXPECT_EQ(cv_face_detect(detector.handle, nullptr, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), -1);
-  EXPECT_EQ(cv_face_detect(detector.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, nullptr, &count), -1);
+    EXPECT_EQ(faces, row.cleared ? nullptr : &marker) << row.name;
+    EXPECT_EQ(count, row.cleared ? 0 : 7) << row.name;
+  }
+  EXPECT_EQ(cv_face_detect(nullptr, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), CV_E_INVALID_HANDLE);
+  EXPECT_EQ(cv_face_detect(detector.handle, nullptr, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count),
+            CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_detect(detector.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, nullptr, &count),
+            CV_E_INVALID_ARGUMENT);
   cv_face_destroy_detector(nullptr);
   cv_face_release_detector_result(nullptr, 3);
-  EXPECT_EQ(cv_face_rect_align21p(detector.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, {}, &marker), -1);
-  EXPECT_EQ(cv_face_get_face_pose(nullptr, 0, nullptr), -10);
+  EXPECT_EQ(cv_face_rect_align21p(detector.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, {}, &marker),
+            CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_get_face_pose(nullptr, 0, nullptr), CV_E_MODEL_MISSING);
 }
 
 TEST(Detector, TwoThreadsFindWhatOneFinds) {

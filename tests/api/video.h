@@ -12,12 +12,17 @@ struct Placed {
   float x, y;         // tip of the nose in the frame
   float scale = 0.5;  // of the portrait, whose face is about 95 pixels wide and high
   float degrees = 0;  // counter-clockwise on the screen
+  float hidden = 0;   // share of the right half that is lost because the head is turned; the left one grows by as much
 
   // Where a point of the portrait comes to lie, and back.
   std::array<float, 2> ToFrame(float px, float py) const {
-    return Turn(px - kNose[0], py - kNose[1], scale, 1, {x, y});
+    const float dx = px - kNose[0];
+    return Turn(dx * (dx > 0 ? 1 - hidden : 1 + hidden), py - kNose[1], scale, 1, {x, y});
   }
-  std::array<float, 2> ToPortrait(float fx, float fy) const { return Turn(fx - x, fy - y, 1 / scale, -1, kNose); }
+  std::array<float, 2> ToPortrait(float fx, float fy) const {
+    const auto [dx, dy] = Turn(fx - x, fy - y, 1 / scale, -1, {0, 0});
+    return {kNose[0] + dx / (dx > 0 ? 1 - hidden : 1 + hidden), kNose[1] + dy};
+  }
 
   static constexpr std::array<float, 2> kNose = {223.6f, 127.3f};
 
@@ -36,7 +41,7 @@ inline Photo Frame(Photo& portrait, int width, int height, const std::vector<Pla
   Photo frame(width, height, CV_PIX_FMT_RGB888);
   std::fill(frame.pixels.begin(), frame.pixels.end(), 120);
   for (const Placed& face : faces) {
-    const float reach = kRadius * face.scale;
+    const float reach = kRadius * face.scale * (1 + face.hidden);
     for (int y = std::max(0, static_cast<int>(face.y - reach)); y < std::min<float>(height, face.y + reach); ++y)
       for (int x = std::max(0, static_cast<int>(face.x - reach)); x < std::min<float>(width, face.x + reach); ++x) {
         const auto [px, py] = face.ToPortrait(static_cast<float>(x), static_cast<float>(y));
