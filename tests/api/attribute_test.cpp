@@ -29,19 +29,23 @@ class Attributes : public testing::Test {
   const UprightFace upright;
 };
 
-// The age is the mean blue of the window, which is where its middle lies in Ramps. Everybody is a woman.
+// The age is the mean blue of the window, which is where its middle lies in Ramps. A face is that of a woman, unless it
+// lies low: 20 pixels below the usual place the male score is 0.7.
 constexpr char kNetwork[] = R"(input data 1 3 8 8
 pool mean data mean global
 conv age_classifier mean k=1 out=1 w=blue b=const:127.5
 conv none mean k=1 out=1 w=const:0 b=const:0
-conv gender_probability mean k=1 out=2 w=const:0 b=female
+conv gender_probability mean k=1 out=2 w=green b=above_130 act=relu
 kernel VRK3.fp32.concat values none,age_classifier,gender_probability words: 1
 output values age_classifier gender_probability
 )";
 
 // `changes` go into the settings of the window.
 AttributePackage SmallPackage(const Family& family, const std::string& changes = "", int last_value = 3) {
-  const vrk::WeightMap weights = {{"blue", {255 / 3.2f, 0, 0}}, {"female", {1, 0}}};
+  constexpr float kByte = 255 / 3.2f;  // bytes from 0 to 255 are inputs from -1.6 to 1.6
+  const vrk::WeightMap weights = {{"blue", {kByte, 0, 0}},
+                                  {"green", {0, -0.05f * kByte, 0, 0, 0.05f * kByte, 0}},
+                                  {"above_130", {1 - 0.05f * (127.5f - 130), 0.05f * (127.5f - 130)}}};
   AttributePackage package;
   if (&family == &kMatrix) return package.Add("param", {MatrixParam(changes)}).Compiled("attribute", kNetwork, weights);
   if (&family == &kClassification) {
@@ -465,18 +469,39 @@ TEST_F(Attributes, MatrixWritesAllRecordsOrNone) {
 }
 
 TEST_F(Attributes, MatrixHandlesOfBothModesLiveSideBySide) {
+  const UprightFace woman, man(106, 10, 20);
+  cv_face_matrix_attribute_t answers[2], *records = answers;
+  const auto expect_both = [&](int woman_at) {
+    EXPECT_EQ(answers[woman_at].gender, 0);
+    EXPECT_NEAR(answers[woman_at].age, 88.5, 1);
+    EXPECT_EQ(answers[1 - woman_at].gender, 1);
+    EXPECT_NEAR(answers[1 - woman_at].age, 98.5, 1);
+  };
   const auto with_landmarks = [&](cv_handle_t handle) {
-    cv_face_matrix_attribute_t record{}, *records = &record;
-    return cv_face_matrix_attribute_detect_with_landmarks(handle, frame.data, CV_PIX_FMT_BGR888, 178, 218, 0,
-                                                          &upright.record.landmarks, 1, &records, 0);
+    const cv_face_landmarks_t landmarks[] = {woman.record.landmarks, man.record.landmarks};
+    return cv_face_matrix_attribute_detect_with_landmarks(handle, frame.data, CV_PIX_FMT_BGR888, 178, 218, 0, landmarks,
+                                                          2, &records, 0);
   };
   const Handle matrix(kMatrix);
   EXPECT_EQ(Handle(kMatrix, SmallPackage(kMatrix), 0, "FaceAttribute").result, -8);
   EXPECT_EQ(with_landmarks(nullptr), CV_E_INVALID_HANDLE);
   const Handle front(kMatrix, SmallPackage(kClassification), 0, "FaceAttribute");
   ASSERT_EQ(front.result, CV_OK);
-  for (const Handle* handle : {&matrix, &front}) EXPECT_THAT(handle->Ask(frame, upright.record), IsAWomanOf(88.5));
+  for (const Handle* handle : {&matrix, &front})
+    for (const int woman_at : {0, 1}) {  // the second time the ids belong to others
+      cv_face_result_t faces[2];
+      faces[woman_at] = woman.record;
+      faces[1 - woman_at] = man.record;
+      for (int i : {0, 1}) {
+        faces[i].id = i;
+        faces[i].landmarks.point_score = 10;
+      }
+      EXPECT_EQ(DetectMatrix(handle->handle, frame, faces, 2, answers), CV_OK);
+      expect_both(woman_at);
+      cv_face_matrix_attribute_reset(handle->handle);
+    }
   EXPECT_EQ(with_landmarks(matrix.handle), CV_OK);
+  expect_both(0);
   EXPECT_EQ(with_landmarks(front.handle), CV_E_NOT_SUPPORTED);
   EXPECT_EQ(with_landmarks(nullptr), CV_E_NOT_SUPPORTED);
   EXPECT_EQ(DetectMatrix(front.handle, frame, &upright.record, 1, nullptr), -1);

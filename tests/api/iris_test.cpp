@@ -7,21 +7,22 @@
 
 namespace {
 
-// Two points for each eye, always at the same places of the crop.
-cv_result_t CreateFixedIris() {
+// Two points for each eye, always at the same places of the crop of 16 x 16 pixels.
+cv_result_t CreateFixedIris(const std::vector<float>& places) {
   const protector::Bytes bytes =
       StagePackage("align", "input data 2 1 16 16\nfc points data out=4 w=const:0 b=places\noutput points\n", "{}",
-                   {{"places", {4, 8, 8, 4}}});
+                   {{"places", places}});
   return CreateIris({bytes.data(), bytes.data() + bytes.size()});
 }
 
-// The left eye lies in a square of 50 pixels around (100, 100), the right one around (160, 100).
-void OpenEyes(StageFace& face) {
+// The left eye lies in a square of 50 pixels around (100, 100), the right one around (160, 100). The brows can make the
+// squares larger.
+void OpenEyes(StageFace& face, float brows = 80) {
   face.points[74] = {100, 100, 0};
   face.points[77] = {160, 100, 0};
   face.points[55].x = 120;
   face.points[58].x = 140;
-  face.points[35].y = face.points[40].y = 80;
+  face.points[35].y = face.points[40].y = brows;
 }
 
 const TestImage kFrame(CV_PIX_FMT_GRAY8, 300, 200, Bytes(300 * 200, 9), 300);
@@ -43,20 +44,23 @@ TEST(Iris, HasToBeCreatedFirst) {
 }
 
 TEST(Iris, WorksWithAPackage) {
-  ASSERT_EQ(CreateFixedIris(), CV_OK);
-  ASSERT_EQ(CreateFixedIris(), CV_OK);  // takes the place of the first
-  EXPECT_EQ(CreateIris({}), -1);        // changes nothing
-  StageFace good, closed, few(105);
+  ASSERT_EQ(CreateFixedIris({1, 2, 3, 4}), CV_OK);
+  ASSERT_EQ(CreateFixedIris({4, 8, 8, 4}), CV_OK);  // takes the place of the first
+  EXPECT_EQ(CreateIris({}), -1);                    // changes nothing
+  StageFace good, high_brows, closed, few(105);
   OpenEyes(good);
+  OpenEyes(high_brows, 20);
   OpenEyes(few);
-  const cv_face_result_t faces[] = {good.record, few.record, closed.record, {}, good.record};
+  const cv_face_result_t faces[] = {good.record, few.record, closed.record, {}, high_brows.record};
   float* outputs[5];
   ASSERT_EQ(kv_iris_process(nullptr, &kFrame, outputs, faces, 5), CV_OK);
   for (int i : {1, 2, 3}) EXPECT_EQ(outputs[i], nullptr) << i;
   for (int i : {0, 4}) {
     ASSERT_NE(outputs[i], nullptr) << i;
     // The crop of the second eye is mirrored.
-    const float expected[] = {87.5f, 100, 0, 100, 87.5f, 0, 172.5f, 100, 0, 160, 87.5f, 0};
+    const float quarter = i == 0 ? 12.5f : 20;
+    const float expected[] = {100 - quarter, 100, 0, 100, 100 - quarter, 0,
+                              160 + quarter, 100, 0, 160, 100 - quarter, 0};
     for (int j = 0; j < 12; ++j) EXPECT_NEAR(outputs[i][j], expected[j], 1e-3) << j;
     delete[] outputs[i];
   }

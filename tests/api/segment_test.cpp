@@ -16,9 +16,9 @@ constexpr char kLips[] =
     "output map rest\n";
 
 // A mouth of 16 pixels: with "crop_ratio" 2 the crop covers 32 x 32 pixels from (34, 24) on.
-void OpenMouth(StageFace& face, float x = 50, float y = 40) {
-  face.points[84] = {x - 8, y, 0};
-  face.points[90] = {x + 8, y, 0};
+void OpenMouth(StageFace& face, float x = 50, float y = 40, float width = 16) {
+  face.points[84] = {x - width / 2, y, 0};
+  face.points[90] = {x + width / 2, y, 0};
   face.points[87] = {x, y - 4, 0};
   face.points[93] = {x, y + 4, 0};
 }
@@ -36,25 +36,32 @@ struct Frame : TestImage {
 TEST(Segmentation, PutsTheMaskWhereTheMouthIs) {
   Segmenter segmenter(kBrightMouth, R"({"crop_ratio": 2, "occ_threshold": [0.25, 0.75]})");
   ASSERT_EQ(segmenter.result, CV_OK);
-  StageFace face;
+  StageFace face, wide;
   OpenMouth(face);
+  OpenMouth(wide, 62, 45, 24);
+  const cv_face_result_t faces[] = {face.record, wide.record};
   for (Frame frame :
        {Frame(CV_PIX_FMT_GRAY8), Frame(CV_PIX_FMT_NV21), Frame(CV_PIX_FMT_BGR888, 3), Frame(CV_PIX_FMT_RGBA8888, 4)}) {
     SCOPED_TRACE(frame.pixel_format);
     const cv_image_t before = frame;
-    Segments found(1);
-    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame, &face.record, 1, &found.segments), CV_OK);
+    Segments found(2);
+    ASSERT_EQ(cv_face_segment_process(segmenter.handle, &frame, faces, 2, &found.segments), CV_OK);
     EXPECT_EQ(frame.pixel_format, before.pixel_format);
-    EXPECT_EQ(found[0].offset_x, 34);
-    EXPECT_EQ(found[0].offset_y, 24);
-    EXPECT_EQ(found[0].mouth_score, 0);
-    EXPECT_EQ(found[0].mask_threshold[0], 0.25f);
-    EXPECT_EQ(found[0].mask_threshold[1], 0.75f);
-    const cv_image_t& mask = *found[0].mask;
-    EXPECT_EQ(mask.pixel_format, uint32_t{CV_PIX_FMT_GRAY8});
-    EXPECT_EQ(mask.width, 32);
-    EXPECT_EQ(mask.height, 32);
-    EXPECT_EQ(mask.stride, 32);
+    for (int i : {0, 1}) {
+      EXPECT_EQ(found[i].offset_x, i == 0 ? 34 : 38);
+      EXPECT_EQ(found[i].offset_y, i == 0 ? 24 : 21);
+      EXPECT_EQ(found[i].mouth_score, 0);
+      EXPECT_EQ(found[i].mask_threshold[0], 0.25f);
+      EXPECT_EQ(found[i].mask_threshold[1], 0.75f);
+      const cv_image_t& mask = *found[i].mask;
+      EXPECT_EQ(mask.pixel_format, uint32_t{CV_PIX_FMT_GRAY8});
+      EXPECT_EQ(mask.width, i == 0 ? 32 : 48);
+      EXPECT_EQ(mask.height, mask.width);
+      EXPECT_EQ(mask.stride, mask.width);
+    }
+    // A quarter of the wide crop is black, so that the rest lies sqrt(1 / 3) deviations above the mean.
+    EXPECT_EQ(found.At(1, 9, 20), 0);
+    EXPECT_NEAR(found.At(1, 20, 20), 147, 1);
     // The white half is 127.5 above the mean, and the deviation is 127.5 * sqrt(256 / 255).
     for (int y : {0, 1, 17, 29}) {
       EXPECT_EQ(found.At(0, 0, y), 0);
