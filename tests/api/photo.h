@@ -7,6 +7,7 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "cv_face.h"
@@ -68,8 +69,13 @@ struct Faces {
   int count = -1;
 
   Faces() = default;
-  Faces(const Faces&) = delete;
+  Faces(Faces&& other) noexcept { *this = std::move(other); }
   ~Faces() { cv_face_release_detector_result(faces, count); }
+  Faces& operator=(Faces&& other) noexcept {
+    std::swap(faces, other.faces);
+    std::swap(count, other.count);
+    return *this;
+  }
   const cv_face_result_t& operator[](int i) const { return faces[i]; }
 
   cv_result_t Detect(cv_handle_t detector, const cv_image_t& image, int orientation = CV_ORIENTATION_0) {

@@ -88,6 +88,8 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
       const int who = Error(found[i], row.faces[0]) < Error(found[i], row.faces[1]) ? 0 : 1;
       SCOPED_TRACE(who);
       ExpectFace(found[i], row.faces[who], row.degrees);
+      const cv_point3_t* eyes = found[i].landmarks.extra->points + (found[i].landmarks.count == 21 ? 16 : 104);
+      EXPECT_NEAR(eyes[0].y, eyes[1].y, 3);  // at last the model saw the face upright
     }
     EXPECT_GT(std::hypot(found[0].rect.left - found[1].rect.left, found[0].rect.top - found[1].rect.top), 40);
   }

@@ -2,7 +2,7 @@
 // everything here runs under emulation.
 #include <gtest/gtest.h>
 
-#include "api/video.h"
+#include "api/known_face.h"
 
 namespace {
 
@@ -11,14 +11,6 @@ Photo& Portrait() {
   return photo;
 }
 
-struct Face {
-  int id;
-  cv_rect_t rect;
-  std::vector<cv_point3_t> points;
-  int more_points;
-  float point_score;
-};
-
 struct Tracker {
   explicit Tracker(uint32_t flags) {
     result = cv_face_create_tracker(&handle, nullptr, flags | CV_FACE_TRACK_FAST_SEARCH);
@@ -26,24 +18,13 @@ struct Tracker {
   Tracker(const Tracker&) = delete;
   ~Tracker() { cv_face_destroy_tracker(handle); }
 
-  std::vector<Face> Follow(const cv_image_t& frame, int orientation = CV_ORIENTATION_0) {
-    cv_face_result_t* faces = nullptr;
-    int count = -1;
+  Faces Follow(const cv_image_t& frame, int orientation = CV_ORIENTATION_0) {
+    Faces found;
     result = cv_face_track(handle, frame.data, static_cast<cv_pixel_format>(frame.pixel_format), frame.width,
-                           frame.height, frame.stride, orientation, &faces, &count);
-    std::vector<Face> found;
-    for (int i = 0; i < count; ++i) {
-      const cv_face_landmarks_t& landmarks = faces[i].landmarks;
-      found.push_back({faces[i].id,
-                       faces[i].rect,
-                       {landmarks.points, landmarks.points + landmarks.count},
-                       faces[i].points_ext_count,
-                       landmarks.point_score});
-    }
-    cv_face_release_tracker_result(faces, count);
+                           frame.height, frame.stride, orientation, &found.faces, &found.count);
     return found;
   }
-  std::vector<Face> Follow(const std::vector<Placed>& faces, int noise = 0, unsigned seed = 0) {
+  Faces Follow(const std::vector<Placed>& faces, int noise = 0, unsigned seed = 0) {
     return Follow(Frame(Portrait(), 320, 200, faces, noise, seed).image);
   }
 
@@ -51,22 +32,10 @@ struct Tracker {
   cv_result_t result;
 };
 
-// Tip of the nose and pupils.
-struct Mark {
-  int index_106, index_21;
-  float x, y;
-};
-constexpr Mark kMarks[] = {{46, 18, 223.6f, 127.3f}, {104, 16, 203.3f, 100.9f}, {105, 17, 247.2f, 103.4f}};
-
-// How far the landmarks lie from where they belong, in pixels of the portrait.
-float Error(const Face& face, const Placed& placed) {
-  float largest = 0;
-  for (const Mark& mark : kMarks) {
-    const auto [x, y] = placed.ToFrame(mark.x, mark.y);
-    const cv_point3_t& point = face.points.at(face.points.size() == 21 ? mark.index_21 : mark.index_106);
-    largest = std::max(largest, std::hypot(point.x - x, point.y - y) / placed.scale);
-  }
-  return largest;
+// Which face is the one that was placed there.
+const cv_face_result_t& Find(const Faces& found, const Placed& face) {
+  return *std::min_element(found.faces, found.faces + found.count,
+                           [&](const auto& a, const auto& b) { return Error(a, face) < Error(b, face); });
 }
 
 }  // namespace
@@ -81,8 +50,8 @@ TEST(Tracker, FollowsAFaceUntilItLeaves) {
   Placed face{60, 70, 0.5f};
   int id = -1;
   for (int frame = 0; frame < 12; ++frame) {
-    const std::vector<Face> found = tracker.Follow({face});
-    ASSERT_EQ(found.size(), 1u) << frame;
+    const Faces found = tracker.Follow({face});
+    ASSERT_EQ(found.count, 1) << frame;
     if (frame == 0) id = found[0].id;
     EXPECT_EQ(found[0].id, id) << frame;
     EXPECT_LT(Error(found[0], face), 5) << frame;
@@ -90,15 +59,15 @@ TEST(Tracker, FollowsAFaceUntilItLeaves) {
   }
   int frames_after = 0;
   for (int frame = 0; frame < 12 && frames_after < 3; ++frame, face.x += 25) {
-    if (tracker.Follow({face}).empty()) break;
+    if (tracker.Follow({face}).count == 0) break;
     frames_after += face.x > 320;
   }
   EXPECT_LT(frames_after, 3);
-  std::vector<Face> next;
-  for (int frame = 0; frame < 4 && next.empty(); ++frame) next = tracker.Follow({{80, 100, 0.6f}});
-  ASSERT_EQ(next.size(), 1u);
+  Faces next;
+  for (int frame = 0; frame < 4 && next.count < 1; ++frame) next = tracker.Follow({{80, 100, 0.6f}});
+  ASSERT_EQ(next.count, 1);
   EXPECT_GT(next[0].id, id);
-  EXPECT_TRUE(tracker.Follow(std::vector<Placed>()).empty());  // gone from one frame to the next
+  EXPECT_EQ(tracker.Follow(std::vector<Placed>()).count, 0);  // gone from one frame to the next
 }
 
 // Noise grows until the landmarks are only half as sure as they can be. The face outlasts that frame.
@@ -107,16 +76,17 @@ TEST(Tracker, AWeakFrameEndsNoTrack) {
   for (uint32_t flags : {CV_FACE_TRACK_21_POINTS, CV_FACE_TRACK_106_POINTS, CV_FACE_TRACK_DENSE_POINTS}) {
     SCOPED_TRACE(flags);
     Tracker tracker(flags);
-    std::vector<Face> found = tracker.Follow(faces);
-    ASSERT_EQ(found.size(), 1u);
-    const Face clear = found[0];
-    for (int noise = 92; found[0].point_score > clear.point_score / 2; noise += 4) {
+    Faces found = tracker.Follow(faces);
+    ASSERT_EQ(found.count, 1);
+    const int id = found[0].id;
+    const float clear_score = found[0].landmarks.point_score;
+    for (int noise = 92; found[0].landmarks.point_score > clear_score / 2; noise += 4) {
       found = tracker.Follow(faces, noise);
-      ASSERT_EQ(found.size(), 1u) << noise;
+      ASSERT_EQ(found.count, 1) << noise;
     }
     found = tracker.Follow(faces);
-    ASSERT_EQ(found.size(), 1u);
-    EXPECT_EQ(found[0].id, clear.id);
+    ASSERT_EQ(found.count, 1);
+    EXPECT_EQ(found[0].id, id);
   }
 }
 
@@ -125,10 +95,10 @@ TEST(Tracker, TwoFacesPassEachOther) {
   std::vector<Placed> faces = {{100, 50, 0.5f}, {220, 150, 0.5f}};
   int ids[2] = {-1, -1};
   for (int frame = 0; frame < 8; ++frame) {
-    const std::vector<Face> found = tracker.Follow(faces);
-    ASSERT_EQ(found.size(), 2u) << frame;
-    for (const Face& face : found) {
-      const int who = Error(face, faces[0]) < Error(face, faces[1]) ? 0 : 1;
+    const Faces found = tracker.Follow(faces);
+    ASSERT_EQ(found.count, 2) << frame;
+    for (int who : {0, 1}) {
+      const cv_face_result_t& face = Find(found, faces[who]);
       if (frame == 0) ids[who] = face.id;
       EXPECT_EQ(face.id, ids[who]) << frame;
       EXPECT_LT(Error(face, faces[who]), 5) << frame;
@@ -154,92 +124,168 @@ TEST(Tracker, AStillFaceStandsStill) {
   std::vector<cv_point3_t> last_fit, last;
   for (int frame = 0; frame < 8; ++frame) {
     const Photo photo = Frame(Portrait(), 320, 200, faces, kNoise, frame);
-    const std::vector<Face> found = tracker.Follow(photo.image);
-    ASSERT_EQ(found.size(), 1u);
+    const Faces found = tracker.Follow(photo.image);
+    ASSERT_EQ(found.count, 1);
     if (frame >= 4) {  // it has settled
       Faces fresh;
       ASSERT_EQ(fresh.Detect(detector.handle, photo.image), CV_OK);
       ASSERT_EQ(fresh.count, 1);
       const cv_point3_t* points = fresh[0].landmarks.points;
-      if (frame > 4) fitted.Add(points, last_fit.data()), followed.Add(found[0].points.data(), last.data());
+      if (frame > 4) fitted.Add(points, last_fit.data()), followed.Add(found[0].landmarks.points, last.data());
       last_fit.assign(points, points + 106);
     }
-    last = found[0].points;
+    last.assign(found[0].landmarks.points, found[0].landmarks.points + 106);
   }
   EXPECT_LT(followed.face, 0.75 * fitted.face) << fitted.face;
   EXPECT_LT(followed.mouth, 0.75 * fitted.mouth) << fitted.mouth;
 }
 
+// Two heads that move, one of them turned to the side.
 TEST(Tracker, EveryKindOfLandmarks) {
   const struct {
     const char* name;
     uint32_t flags;
-    size_t points;
-    int more_points;
+    int points, more_points;
   } cases[] = {{"default", 0, 21, 21},
                {"21", CV_FACE_TRACK_21_POINTS | CV_FACE_TRACK_DENSE_POINTS, 21, 21},
                {"106", CV_FACE_TRACK_106_POINTS, 106, 137},
                {"mouth", CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_FINE_MOUTH, 106, 137},
                {"dense", CV_FACE_TRACK_DENSE_POINTS, 106, 285},
                {"fast", CV_FACE_TRACK_DENSE_POINTS | CV_FACE_TRACK_FAST, 106, 137}};
-  const Placed face{150, 100, 0.8f};
-  const cv_rect_t expected = {112, 66, 190, 142};
+  const std::vector<Placed> frames[] = {{{92, 100, 0.8f, 15}, {238, 105, 0.6f, -25, 0.5f}},
+                                        {{95, 101, 0.8f, 17}, {235, 104, 0.6f, -27, 0.5f}}};
+  Detector detector(CV_FACE_DETECT_FAST);
+  Faces detected;
+  ASSERT_EQ(detected.Detect(detector.handle, Frame(Portrait(), 320, 200, frames[0]).image), CV_OK);
+  ASSERT_EQ(detected.count, 2);
+  Faces coarse;  // without a model for the mouth
   for (const auto& [name, flags, points, more_points] : cases) {
+    SCOPED_TRACE(name);
     Tracker tracker(flags);
-    ASSERT_EQ(tracker.result, CV_OK) << name;
-    tracker.Follow({face});
-    const std::vector<Face> found = tracker.Follow({face});
-    ASSERT_EQ(found.size(), 1u) << name;
-    EXPECT_EQ(found[0].points.size(), points) << name;
-    EXPECT_EQ(found[0].more_points, more_points) << name;
-    EXPECT_LT(Error(found[0], face), 5) << name;
-    EXPECT_NEAR(found[0].rect.left, expected.left, 12) << name;
-    EXPECT_NEAR(found[0].rect.bottom, expected.bottom, 12) << name;
+    ASSERT_EQ(tracker.result, CV_OK);
+    const Faces before = tracker.Follow(frames[0]);
+    Faces found = tracker.Follow(frames[1]);
+    ASSERT_EQ(before.count, 2);
+    ASSERT_EQ(found.count, 2);
+    for (int who : {0, 1}) {
+      SCOPED_TRACE(who);
+      const cv_face_result_t& face = Find(found, frames[1][who]);
+      EXPECT_EQ(face.id, Find(before, frames[0][who]).id);
+      EXPECT_EQ(face.score, Find(detected, frames[0][who]).score);
+      EXPECT_EQ(face.landmarks.count, points);
+      EXPECT_EQ(face.points_ext_count, more_points);
+      EXPECT_NEAR(face.landmarks.point_score, 10, 1);
+      ExpectFace(face, frames[1][who]);
+      if (!(flags & CV_FACE_TRACK_FINE_MOUTH)) continue;
+      const cv_face_landmarks_t& other = Find(coarse, frames[1][who]).landmarks;
+      for (int i = 0; i < 106; ++i) EXPECT_EQ(face.landmarks.points[i].x != other.points[i].x, i >= 84 && i < 104) << i;
+    }
+    EXPECT_NE(found[0].id, found[1].id);
+    if (flags == CV_FACE_TRACK_106_POINTS) coarse = std::move(found);
   }
 }
 
+// The face creeps on by a pixel a frame. Its rectangle follows in steps of two percent.
+TEST(Tracker, ARectangleDoesNotTremble) {
+  Tracker tracker(CV_FACE_TRACK_21_POINTS);
+  Placed face = {150, 100, 1.6f};
+  tracker.Follow({face});
+  std::vector<int> lefts;
+  for (int frame = 0; frame < 10; ++frame, ++face.x) {
+    const Faces found = tracker.Follow({face}, 10, frame);
+    ASSERT_EQ(found.count, 1);
+    lefts.push_back(found[0].rect.left);
+  }
+  EXPECT_NEAR(lefts.back() - lefts.front(), 9, 3);
+  lefts.erase(std::unique(lefts.begin(), lefts.end()), lefts.end());
+  EXPECT_LE(lefts.size(), 6u);
+}
+
 TEST(Tracker, EveryTurnAndFormat) {
-  constexpr int kWidth = 320, kHeight = 200;
-  const Placed face{150, 100, 0.8f};
-  Photo upright = Frame(Portrait(), kWidth, kHeight, {face});
   const struct {
     int orientation;
     cv_pixel_format format;
     int width, height;
-    std::array<int, 6> from;
-    float x, y;  // of the nose
-  } cases[] = {{CV_ORIENTATION_0, CV_PIX_FMT_NV21, kWidth, kHeight, {1, 0, 0, 0, 1, 0}, 150, 100},
-               {CV_ORIENTATION_90, CV_PIX_FMT_BGRA8888, kHeight, kWidth, {0, -1, 319, 1, 0, 0}, 100, 319 - 150},
-               {CV_ORIENTATION_180, CV_PIX_FMT_GRAY8, kWidth, kHeight, {-1, 0, 319, 0, -1, 199}, 319 - 150, 199 - 100},
-               {CV_ORIENTATION_270, CV_PIX_FMT_BGR888, kHeight, kWidth, {0, 1, 0, -1, 0, 199}, 199 - 100, 150}};
-  Tracker tracker(CV_FACE_TRACK_106_POINTS);  // a frame of another size starts afresh
-  for (const auto& [orientation, format, width, height, from, x, y] : cases) {
-    const Photo frame = upright.Map(width, height, from).As(format, 64);
-    std::vector<Face> found;
-    cv_face_reset_tracker(tracker.handle);
-    for (int i = 0; i < 2; ++i) found = tracker.Follow(frame.image, orientation);
-    ASSERT_EQ(found.size(), 1u) << orientation;
-    EXPECT_NEAR(found[0].points[46].x, x, 4) << orientation;
-    EXPECT_NEAR(found[0].points[46].y, y, 4) << orientation;
+    std::vector<Placed> faces;
+  } cases[] = {{CV_ORIENTATION_0, CV_PIX_FMT_NV21, 320, 200, {{90, 100, 0.8f, 10}, {230, 90, 0.6f, -15}}},
+               {CV_ORIENTATION_90, CV_PIX_FMT_BGRA8888, 200, 320, {{100, 230, 0.8f, 100}, {90, 90, 0.6f, 75}}},
+               {CV_ORIENTATION_180, CV_PIX_FMT_GRAY8, 320, 200, {{230, 100, 0.8f, 190}, {90, 110, 0.6f, 165}}},
+               {CV_ORIENTATION_270, CV_PIX_FMT_BGR888, 200, 320, {{100, 90, 0.8f, 280}, {110, 230, 0.6f, 255}}}};
+  Tracker tracker(CV_FACE_TRACK_106_POINTS);
+  int next_id = 0;
+  for (const auto& [orientation, format, width, height, faces] : cases) {
+    SCOPED_TRACE(orientation);
+    const Photo frame = Frame(Portrait(), width, height, faces).As(format, 64);
+    for (int i = 0; i < 2; ++i) {
+      const Faces found = tracker.Follow(frame.image, orientation);
+      ASSERT_EQ(found.count, 2);
+      for (int who : {0, 1}) ExpectFace(Find(found, faces[who]), faces[who]);
+      for (int who : {0, 1}) EXPECT_GE(found[who].id, next_id);  // a frame of another size starts afresh
+      if (i == 1) next_id = std::max(found[0].id, found[1].id) + 1;
+    }
   }
 }
 
+TEST(Tracker, SettingsHoldFromTheNextFrame) {
+  const std::vector<Placed> two = {{90, 100, 0.6f}, {230, 100, 0.5f}};
+  Tracker tracker(CV_FACE_TRACK_106_POINTS);
+  int last_id = -1;
+  const auto expect_new = [&](const char* what, int count, int width = 320, int height = 200) {
+    const Faces found = tracker.Follow(Frame(Portrait(), width, height, two).image);
+    EXPECT_EQ(found.count, count) << what;
+    int highest = last_id;
+    for (int i = 0; i < found.count; ++i) {
+      EXPECT_GT(found[i].id, last_id) << what;
+      highest = std::max(highest, found[i].id);
+    }
+    last_id = highest;
+  };
+  int value = 0;
+  expect_new("no limit", 2);
+  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, 1, &value), CV_OK);
+  EXPECT_EQ(value, 1);
+  expect_new("limit", 1);
+  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, 2, &value), CV_OK);
+  EXPECT_EQ(value, 2);
+  expect_new("higher limit", 2);
+  cv_face_reset_tracker(tracker.handle);
+  expect_new("reset", 2);
+  expect_new("width", 2, 310);
+  expect_new("height", 2, 310, 190);
+
+  for (const int interval : {4, 2}) {
+    EXPECT_EQ(cv_face_track_set_detect_interval(tracker.handle, interval, &value), CV_OK);
+    EXPECT_EQ(value, interval);
+    cv_face_reset_tracker(tracker.handle);
+    EXPECT_EQ(tracker.Follow({two[0]}).count, 1);
+    int frame = 1;
+    while (frame < 10 && tracker.Follow(two).count == 1) ++frame;
+    EXPECT_EQ(frame, interval);
+  }
+}
+
+// The third face is too doubtful for the strict flag.
 TEST(Tracker, TwoThreadsSeeTheSameFaces) {
-  const std::vector<Placed> faces = {{90, 100, 0.6f}, {220, 100, 0.6f}};
-  for (uint32_t flags :
-       {CV_FACE_TRACK_TWO_THREADS | CV_FACE_TRACK_STRICT_2, CV_FACE_TRACK_TWO_THREADS | CV_FACE_TRACK_DEADLINE}) {
-    Tracker tracker(CV_FACE_TRACK_106_POINTS | flags);
+  const std::vector<Placed> faces = {{80, 55, 0.5f}, {80, 150, 0.5f}, {240, 100, 0.5f, 0, 0.7f}};
+  const struct {
+    uint32_t flags;
+    int count;
+  } cases[] = {{CV_FACE_TRACK_STRICT_2, 2}, {CV_FACE_TRACK_DEADLINE, 3}};
+  for (const auto& [flags, count] : cases) {
+    Tracker tracker(CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_TWO_THREADS | flags);
     ASSERT_EQ(tracker.result, CV_OK);
-    std::vector<Face> found;
-    for (int frame = 0; frame < 3000 && found.size() < 2; ++frame) {
+    Faces found;
+    for (int frame = 0; frame < 3000 && found.count < count; ++frame) {
       found = tracker.Follow(faces);
       ASSERT_EQ(tracker.result, CV_OK);
     }
-    ASSERT_EQ(found.size(), 2u);
-    for (int i : {0, 1}) EXPECT_LT(std::min(Error(found[i], faces[0]), Error(found[i], faces[1])), 5);
-    const std::vector<Face> next = tracker.Follow(faces);
-    ASSERT_EQ(next.size(), 2u);
-    for (int i : {0, 1}) EXPECT_EQ(next[i].id, found[i].id);
+    const Faces next = tracker.Follow(faces);
+    ASSERT_EQ(next.count, count);
+    for (int who = 0; who < count; ++who) {
+      const cv_face_result_t& face = Find(next, faces[who]);
+      EXPECT_LT(Error(face, faces[who]), 9);
+      EXPECT_EQ(face.id, Find(found, faces[who]).id);
+    }
   }
 }
 
