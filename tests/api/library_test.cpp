@@ -33,7 +33,10 @@ TEST(Library, TellsItsVersionAndModels) {
                                       "detect\t\talign\t\tdeep\t\tM_Align_Occlusion_21_1_1_0_arm64_vrk3_model\n"}));
   lines.clear();
   cv_face_algorithm_info();
-  EXPECT_EQ(lines.size(), 9u);
+  ASSERT_EQ(lines.size(), 9u);
+  EXPECT_EQ(lines[7],
+            "track\t\talign\t\tdeep\t\t"
+            "M_BrenaVideo_LandmarkQualityOcclusion_Face106pt_FastV1_13_17_4_arm64_vrk3_model\n");
 
   lines.clear();
   cv_face_open_log(1);

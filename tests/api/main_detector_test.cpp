@@ -54,6 +54,28 @@ TEST(MainDetector, FindsFacesFarAndNear) {
   }
 }
 
+// A face that only the main detector finds, and only in a frame of full size.
+TEST(MainDetector, LooksAtTheSizeThatIsAskedFor) {
+  Photo portrait = Photo::Read(CVFACE_PORTRAIT);
+  const Photo photo = Frame(portrait, 1280, 720, {{900, 250, 0.4f}});
+  const cv_image_t& image = photo.image;
+  Faces found;
+  EXPECT_EQ(found.Detect(Detector(CV_FACE_DETECT_RESIZE_320).handle, image), CV_OK);
+  EXPECT_EQ(found.count, 0);
+  for (const uint32_t flags : {0, int{CV_FACE_TRACK_RESIZE_320}}) {
+    cv_handle_t tracker = nullptr;
+    ASSERT_EQ(cv_face_create_tracker(&tracker, nullptr, flags), CV_OK);
+    cv_face_result_t* faces = nullptr;
+    int count = -1;
+    EXPECT_EQ(cv_face_track(tracker, image.data, CV_PIX_FMT_RGB888, image.width, image.height, image.stride,
+                            CV_ORIENTATION_0, &faces, &count),
+              CV_OK);
+    EXPECT_EQ(count, flags ? 0 : 1);
+    cv_face_release_tracker_result(faces, count);
+    cv_face_destroy_tracker(tracker);
+  }
+}
+
 // Four faces, one surer than the other.
 TEST(MainDetector, StrictFlagsAskForSurerFaces) {
   Photo portrait = Photo::Read(CVFACE_PORTRAIT);

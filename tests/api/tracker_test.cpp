@@ -202,12 +202,13 @@ TEST(Tracker, ARectangleDoesNotTremble) {
 }
 
 TEST(Tracker, EveryTurnAndFormat) {
+  constexpr int kAny = 15;  // taken as upright
   const struct {
     int orientation;
     cv_pixel_format format;
     int width, height;
     std::vector<Placed> faces;
-  } cases[] = {{CV_ORIENTATION_0, CV_PIX_FMT_NV21, 320, 200, {{90, 100, 0.8f, 10}, {230, 90, 0.6f, -15}}},
+  } cases[] = {{kAny, CV_PIX_FMT_NV21, 320, 200, {{90, 100, 0.8f, 10}, {230, 90, 0.6f, -15}}},
                {CV_ORIENTATION_90, CV_PIX_FMT_BGRA8888, 200, 320, {{100, 230, 0.8f, 100}, {90, 90, 0.6f, 75}}},
                {CV_ORIENTATION_180, CV_PIX_FMT_GRAY8, 320, 200, {{230, 100, 0.8f, 190}, {90, 110, 0.6f, 165}}},
                {CV_ORIENTATION_270, CV_PIX_FMT_BGR888, 200, 320, {{100, 90, 0.8f, 280}, {110, 230, 0.6f, 255}}}};
