@@ -74,10 +74,15 @@ MATCHER_P(IsAWomanOf, age, "") {
 
 // A classification whose network answers with the male score that the test gives.
 struct GenderPlay {
-  Handle handle{kClassification, AttributePackage()
-                                     .Add("parameters", {FaceParameters()})
-                                     .Add("attribute_param", {CategoriesText({{"Gender", 0, 1, {"Female", "Male"}}})})
-                                     .Played("model", {})};
+  explicit GenderPlay(uint32_t flags = 0)
+      : handle(kClassification,
+               AttributePackage()
+                   .Add("parameters", {FaceParameters()})
+                   .Add("attribute_param", {CategoriesText({{"Gender", 0, 1, {"Female", "Male"}}})})
+                   .Played("model", {}),
+               flags) {}
+
+  Handle handle;
 };
 
 }  // namespace
@@ -369,7 +374,7 @@ TEST_F(Attributes, GenderIsSteadiedById) {
       {{7, 0.9f, 1, 0.9f}, {7, 0.2f, 0, 0.4f, 9.5, -82, true}, {7, 0.1f, 0, 0.2f}},
   };
   for (const auto& play : plays) {
-    const GenderPlay classification;
+    const GenderPlay classification(CV_FACE_DETECT_RESIZE_320);  // which changes nothing
     for (const Step& step : play) {
       if (step.reset) cv_face_attribute_classify_reset(classification.handle.handle);
       UprightFace face(106, step.shift);

@@ -36,6 +36,10 @@ struct Frame : TestImage {
 TEST(Segmentation, PutsTheMaskWhereTheMouthIs) {
   Segmenter segmenter(kBrightMouth, R"({"crop_ratio": 2, "occ_threshold": [0.25, 0.75]})");
   ASSERT_EQ(segmenter.result, CV_OK);
+  float thresholds[2] = {};
+  EXPECT_EQ(cv_face_segment_get_mask_threshold(segmenter.handle, &thresholds[0], &thresholds[1]), CV_OK);
+  EXPECT_EQ(thresholds[0], 0.25f);
+  EXPECT_EQ(thresholds[1], 0.75f);
   StageFace face, wide;
   OpenMouth(face);
   OpenMouth(wide, 62, 45, 24);
