@@ -101,7 +101,7 @@ TEST_F(Attributes, ComeFromTheNetworkOfThePackage) {
     EXPECT_THAT(enlarging.Ask(frame, moved.record), IsAWomanOf(98.5));
     EXPECT_THAT(enlarging.Ask(nv21, upright.record), IsAWomanOf(129));
     if (family == &kClassification)
-      EXPECT_THAT(handle.Ask(frame, small.record), Fails(-1));
+      EXPECT_THAT(handle.Ask(frame, small.record), Fails(CV_E_INVALID_ARGUMENT));
     else
       EXPECT_THAT(handle.Ask(frame, small.record), IsAWomanOf(98.5));
   }
@@ -122,19 +122,19 @@ TEST_F(Attributes, AreRefusedForBadArguments) {
     SCOPED_TRACE(family->name);
     const Handle handle(*family);
     const cv_handle_t wrong = family == &kAttributeDetector ? classification.handle : other.handle;
-    EXPECT_THAT(family->ask(nullptr, frame, &upright.record), Fails(-2));
-    EXPECT_THAT(family->ask(wrong, frame, &upright.record), Fails(-2));
+    EXPECT_THAT(family->ask(nullptr, frame, &upright.record), Fails(CV_E_INVALID_HANDLE));
+    EXPECT_THAT(family->ask(wrong, frame, &upright.record), Fails(CV_E_INVALID_HANDLE));
     family->destroy(wrong);  // it is still there for the next family
-    EXPECT_THAT(family->ask(handle.handle, frame, nullptr), Fails(-1));
+    EXPECT_THAT(family->ask(handle.handle, frame, nullptr), Fails(CV_E_INVALID_ARGUMENT));
 
     const std::pair<void (*)(cv_image_t&), int> images[] = {
-        {[](cv_image_t& image) { image.data = nullptr; }, -1},
-        {[](cv_image_t& image) { image.width = 0; }, -1},
-        {[](cv_image_t& image) { image.height = -218; }, -1},
-        {[](cv_image_t& image) { --image.stride; }, -1},
-        {[](cv_image_t& image) { image.pixel_format = 99; }, -6},
-        {[](cv_image_t& image) { image.pixel_format = CV_PIX_FMT_GRAY16; }, -6},
-        {[](cv_image_t& image) { image.pixel_format = CV_PIX_FMT_NV21, --image.width; }, -8},
+        {[](cv_image_t& image) { image.data = nullptr; }, CV_E_INVALID_ARGUMENT},
+        {[](cv_image_t& image) { image.width = 0; }, CV_E_INVALID_ARGUMENT},
+        {[](cv_image_t& image) { image.height = -218; }, CV_E_INVALID_ARGUMENT},
+        {[](cv_image_t& image) { --image.stride; }, CV_E_INVALID_ARGUMENT},
+        {[](cv_image_t& image) { image.pixel_format = 99; }, CV_E_INVALID_PIXEL_FORMAT},
+        {[](cv_image_t& image) { image.pixel_format = CV_PIX_FMT_GRAY16; }, CV_E_INVALID_PIXEL_FORMAT},
+        {[](cv_image_t& image) { image.pixel_format = CV_PIX_FMT_NV21, --image.width; }, CV_E_MODEL_FAILED},
     };
     for (const auto& row : images) {
       cv_image_t image = frame;
@@ -143,7 +143,7 @@ TEST_F(Attributes, AreRefusedForBadArguments) {
     }
     cv_image_t packed = frame;
     packed.stride = 0;
-    EXPECT_EQ(handle.Ask(packed, upright.record).code, family == &kMatrix ? 0 : -1);
+    EXPECT_EQ(handle.Ask(packed, upright.record).code, family == &kMatrix ? CV_OK : CV_E_INVALID_ARGUMENT);
 
     void (*const faces[])(cv_face_landmarks_t&) = {
         [](cv_face_landmarks_t& landmarks) { landmarks.points = nullptr; },
@@ -157,7 +157,7 @@ TEST_F(Attributes, AreRefusedForBadArguments) {
     for (const auto& spoil : faces) {
       UprightFace spoilt;
       spoil(spoilt.record.landmarks);
-      EXPECT_THAT(handle.Ask(frame, spoilt.record), Fails(-1)) << &spoil - faces;
+      EXPECT_THAT(handle.Ask(frame, spoilt.record), Fails(CV_E_INVALID_ARGUMENT)) << &spoil - faces;
     }
     EXPECT_THAT(handle.Ask(frame, upright.record), IsAWomanOf(88.5));
   }
@@ -168,8 +168,9 @@ TEST_F(Attributes, NeedAPackageThatServes) {
   for (const Family* family : kFamilies) {
     SCOPED_TRACE(family->name);
     cv_handle_t handle = &marker;
-    EXPECT_EQ(family->create(nullptr, "path", 0), -1);
-    EXPECT_EQ(family->create(&handle, nullptr, 0), family == &kClassification ? -2 : -1);
+    EXPECT_EQ(family->create(nullptr, "path", 0), CV_E_INVALID_ARGUMENT);
+    EXPECT_EQ(family->create(&handle, nullptr, 0),
+              family == &kClassification ? CV_E_INVALID_HANDLE : CV_E_INVALID_ARGUMENT);
     EXPECT_EQ(handle, family == &kMatrix ? &marker : nullptr);
 
     std::vector<protector::Bytes> packages = {ToBytes("a text"), SmallPackage(*family, ",,").Tar()};
@@ -180,12 +181,12 @@ TEST_F(Attributes, NeedAPackageThatServes) {
     }
     for (const protector::Bytes& bytes : packages) {
       handle = &marker;
-      EXPECT_EQ(family->create(&handle, PackageFile("package", bytes).path.c_str(), 0), -8);
+      EXPECT_EQ(family->create(&handle, PackageFile("package", bytes).path.c_str(), 0), CV_E_MODEL_FAILED);
       EXPECT_EQ(handle, nullptr);
     }
   }
   for (const char* categories : {R"(,"categories":{})", R"(,"categories":["age"])"})
-    EXPECT_EQ(Handle(kMatrix, SmallPackage(kMatrix, categories)).result, -8);
+    EXPECT_EQ(Handle(kMatrix, SmallPackage(kMatrix, categories)).result, CV_E_MODEL_FAILED);
 }
 
 TEST_F(Attributes, AreNotMadeUpWhenThePackageLies) {
@@ -195,15 +196,15 @@ TEST_F(Attributes, AreNotMadeUpWhenThePackageLies) {
     int code;
     int last_value = 3;
   } cases[] = {
-      {kAttributeDetector, "", -8, 4},
-      {kAttributeDetector, R"(,"channel":1)", -4},
-      {kAttributeDetector, R"(,"crop_size":-1)", -4},
-      {kClassification, "", -4, 4},
-      {kClassification, R"(,"channel":1,"is_int8":true)", -4},
-      {kClassification, R"(,"crop_size":[500,500])", -1},
-      {kMatrix, R"(,"final_width":null)", -1},
-      {kMatrix, R"(,"crop_width":1)", -1},
-      {kMatrix, R"(,"crop_height":1e10,"crop_center_y_offset":-1e10)", -1},
+      {kAttributeDetector, "", CV_E_MODEL_FAILED, 4},
+      {kAttributeDetector, R"(,"channel":1)", CV_E_OPERATION_FAILED},
+      {kAttributeDetector, R"(,"crop_size":-1)", CV_E_OPERATION_FAILED},
+      {kClassification, "", CV_E_OPERATION_FAILED, 4},
+      {kClassification, R"(,"channel":1,"is_int8":true)", CV_E_OPERATION_FAILED},
+      {kClassification, R"(,"crop_size":[500,500])", CV_E_INVALID_ARGUMENT},
+      {kMatrix, R"(,"final_width":null)", CV_E_INVALID_ARGUMENT},
+      {kMatrix, R"(,"crop_width":1)", CV_E_INVALID_ARGUMENT},
+      {kMatrix, R"(,"crop_height":1e10,"crop_center_y_offset":-1e10)", CV_E_INVALID_ARGUMENT},
   };
   for (const auto& [family, changes, code, last_value] : cases) {
     const Handle handle(family, SmallPackage(family, changes, last_value));
@@ -213,7 +214,7 @@ TEST_F(Attributes, AreNotMadeUpWhenThePackageLies) {
   // A run that fails, with the outputs of an earlier one still there.
   const Script failing = {.named = {{"age_classifier", Blob({1, 1, 1, 1})}}};
   const Handle handle(kMatrix, AttributePackage().Add("param", {MatrixParam()}).Played("attribute", failing));
-  EXPECT_THAT(handle.Ask(frame, upright.record), Fails(-4));
+  EXPECT_THAT(handle.Ask(frame, upright.record), Fails(CV_E_OPERATION_FAILED));
 }
 
 TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
@@ -241,7 +242,7 @@ TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
           enough = allocations.left > 0;
           allocations.left = -1;
           failures += answer.code != CV_OK;
-          EXPECT_THAT(answer.code, testing::AnyOf(0, -3, -4, -8));
+          EXPECT_THAT(answer.code, testing::AnyOf(CV_OK, CV_E_OUT_OF_MEMORY, CV_E_OPERATION_FAILED, CV_E_MODEL_FAILED));
           EXPECT_EQ(handle.handle != nullptr, handle.result == CV_OK);
           if (!create && answer.code) {
             EXPECT_EQ(handle.Ask(gray, face.record).age, expected.age) << allowed;
@@ -394,18 +395,18 @@ TEST_F(Attributes, ClassificationEndsAtTheFirstFaceThatFails) {
   const UprightFace small(21);
   cv_face_result_t faces[] = {upright.record, small.record, upright.record};
   cv_face_attribute_classify_t records[3] = {};
-  EXPECT_EQ(Classify(handle.handle, frame, faces, 3, records), -1);
+  EXPECT_EQ(Classify(handle.handle, frame, faces, 3, records), CV_E_INVALID_ARGUMENT);
   EXPECT_NEAR(records[0].age, 88.5, 1);
   EXPECT_EQ(records[2].age, 0);
-  EXPECT_EQ(Classify(handle.handle, frame, faces, 1, nullptr), -1);
+  EXPECT_EQ(Classify(handle.handle, frame, faces, 1, nullptr), CV_E_INVALID_ARGUMENT);
   faces[1].landmarks.count = 50'000'000;
-  EXPECT_EQ(Classify(handle.handle, frame, faces, 3, records), -1);
+  EXPECT_EQ(Classify(handle.handle, frame, faces, 3, records), CV_E_INVALID_ARGUMENT);
 
   const auto* released = reinterpret_cast<const cv_face_result_t*>(uintptr_t{64});
   cv_image_t rgb = frame;
   rgb.pixel_format = CV_PIX_FMT_RGB888;
   EXPECT_EQ(Classify(handle.handle, rgb, released, 0, records), CV_OK);
-  EXPECT_EQ(Classify(handle.handle, frame, released, 0, records), -1);
+  EXPECT_EQ(Classify(handle.handle, frame, released, 0, records), CV_E_INVALID_ARGUMENT);
 }
 
 TEST_F(Attributes, HistoriesStayBounded) {
@@ -418,7 +419,7 @@ TEST_F(Attributes, HistoriesStayBounded) {
   const auto living_after = [&](int frames) {
     for (int i = 0; i < frames; ++i, ++face.record.id) {
       const cv_face_result_t faces[] = {face.record, small.record};  // the call fails at the second
-      EXPECT_EQ(Classify(classification.handle.handle, frame, faces, 2, records), -1);
+      EXPECT_EQ(Classify(classification.handle.handle, frame, faces, 2, records), CV_E_INVALID_ARGUMENT);
     }
     return allocations.living.load();
   };
@@ -463,9 +464,9 @@ TEST_F(Attributes, MatrixWritesAllRecordsOrNone) {
   const UprightFace moved(21, 10), odd(240);
   const cv_face_result_t faces[] = {upright.record, moved.record, odd.record};
   cv_face_matrix_attribute_t records[3] = {{5, 5, {6, 7}}};
-  EXPECT_EQ(DetectMatrix(handle.handle, frame, faces, 3, records), -1);
-  EXPECT_EQ(DetectMatrix(handle.handle, frame, faces, 0, records), -1);
-  EXPECT_EQ(DetectMatrix(handle.handle, frame, faces, 2, nullptr), -1);
+  EXPECT_EQ(DetectMatrix(handle.handle, frame, faces, 3, records), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(DetectMatrix(handle.handle, frame, faces, 0, records), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(DetectMatrix(handle.handle, frame, faces, 2, nullptr), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(records[0].age, 5);
   EXPECT_EQ(DetectMatrix(handle.handle, frame, faces, 2, records), CV_OK);
   EXPECT_NEAR(records[0].age, 88.5, 1);
@@ -488,7 +489,7 @@ TEST_F(Attributes, MatrixHandlesOfBothModesLiveSideBySide) {
                                                           2, &records, 0);
   };
   const Handle matrix(kMatrix);
-  EXPECT_EQ(Handle(kMatrix, SmallPackage(kMatrix), 0, "FaceAttribute").result, -8);
+  EXPECT_EQ(Handle(kMatrix, SmallPackage(kMatrix), 0, "FaceAttribute").result, CV_E_MODEL_FAILED);
   EXPECT_EQ(with_landmarks(nullptr), CV_E_INVALID_HANDLE);
   const Handle front(kMatrix, SmallPackage(kClassification), 0, "FaceAttribute");
   ASSERT_EQ(front.result, CV_OK);
@@ -509,7 +510,7 @@ TEST_F(Attributes, MatrixHandlesOfBothModesLiveSideBySide) {
   expect_both(0);
   EXPECT_EQ(with_landmarks(front.handle), CV_E_NOT_SUPPORTED);
   EXPECT_EQ(with_landmarks(nullptr), CV_E_NOT_SUPPORTED);
-  EXPECT_EQ(DetectMatrix(front.handle, frame, &upright.record, 1, nullptr), -1);
+  EXPECT_EQ(DetectMatrix(front.handle, frame, &upright.record, 1, nullptr), CV_E_INVALID_ARGUMENT);
 
   // A face at the border is male at first, unless it is the first after a reset.
   UprightFace outside(106, -500);
@@ -533,7 +534,7 @@ TEST_F(Attributes, AreLoggedOnRequest) {
   }
   EXPECT_THAT(
       Handle(kAttributeDetector, SmallPackage(kAttributeDetector, R"(,"final_size":9)")).Ask(frame, face.record),
-      Fails(-4));
+      Fails(CV_E_OPERATION_FAILED));
   cv_face_open_log(0);
   base::SetAndroidLogListener(nullptr);
   for (const char* line : {

@@ -33,20 +33,20 @@ TEST(Iris, HasToBeCreatedFirst) {
   StageFace face;
   OpenEyes(face);
   float marker, *output = &marker;
-  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, &face.record, 0), 0);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, &face.record, 0), CV_OK);
   EXPECT_EQ(output, &marker);
-  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, &face.record, 1), -2);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, &face.record, 1), CV_E_INVALID_HANDLE);
   EXPECT_EQ(output, nullptr);
-  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, nullptr, &face.record, 1), -1);
-  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, nullptr, 1), -1);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, nullptr, &face.record, 1), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, &output, nullptr, 1), CV_E_INVALID_ARGUMENT);
   kv_iris_destroy();
   kv_iris_destroy();
 }
 
 TEST(Iris, WorksWithAPackage) {
   ASSERT_EQ(CreateFixedIris({1, 2, 3, 4}), CV_OK);
-  ASSERT_EQ(CreateFixedIris({4, 8, 8, 4}), CV_OK);  // takes the place of the first
-  EXPECT_EQ(CreateIris({}), -1);                    // changes nothing
+  ASSERT_EQ(CreateFixedIris({4, 8, 8, 4}), CV_OK);   // takes the place of the first
+  EXPECT_EQ(CreateIris({}), CV_E_INVALID_ARGUMENT);  // changes nothing
   StageFace good, high_brows, closed, few(105);
   OpenEyes(good);
   OpenEyes(high_brows, 20);
@@ -74,5 +74,5 @@ TEST(Iris, WorksWithAPackage) {
     EXPECT_EQ(outputs[0], nullptr);
   }
   kv_iris_destroy();
-  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, outputs, faces, 1), -2);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, outputs, faces, 1), CV_E_INVALID_HANDLE);
 }

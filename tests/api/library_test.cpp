@@ -48,11 +48,11 @@ TEST(Library, TellsItsVersionAndModels) {
 TEST(Guard, TurnsWhatIsThrownIntoCodes) {
   using namespace kvsdk::core;
   EXPECT_EQ(Guard([] { return cv_result_t{-7}; }), -7);
-  EXPECT_EQ(Guard([]() -> cv_result_t { throw CV_Common_Exception(-8); }), -8);
-  EXPECT_EQ(Guard([]() -> cv_result_t { throw unimplement(0); }), -4);
-  EXPECT_EQ(Guard([]() -> cv_result_t { throw std::bad_alloc(); }, CV_E_MODEL_FAILED), -3);
-  EXPECT_EQ(Guard([]() -> cv_result_t { throw "text"; }), -4);
-  EXPECT_EQ(Guard([]() -> cv_result_t { throw std::runtime_error(""); }, CV_E_MODEL_FAILED), -8);
+  EXPECT_EQ(Guard([]() -> cv_result_t { throw CV_Common_Exception(CV_E_MODEL_FAILED); }), CV_E_MODEL_FAILED);
+  EXPECT_EQ(Guard([]() -> cv_result_t { throw unimplement(0); }), CV_E_OPERATION_FAILED);
+  EXPECT_EQ(Guard([]() -> cv_result_t { throw std::bad_alloc(); }, CV_E_MODEL_FAILED), CV_E_OUT_OF_MEMORY);
+  EXPECT_EQ(Guard([]() -> cv_result_t { throw "text"; }), CV_E_OPERATION_FAILED);
+  EXPECT_EQ(Guard([]() -> cv_result_t { throw std::runtime_error(""); }, CV_E_MODEL_FAILED), CV_E_MODEL_FAILED);
   Guard([] { throw 1; });
 }
 

@@ -158,14 +158,21 @@ TEST(Segmentation, RefusesWhatItCannotCutOut) {
     int count;
     cv_result_t result;
   } cases[] = {
-      {"no image", nullptr, &good.record, 1, -1},        {"no face", &frame, nullptr, 1, -1},
-      {"no count", &frame, &good.record, 0, -1},         {"format", &unknown, &good.record, 1, -6},
-      {"short rows", &narrow, &good.record, 1, -1},      {"no rows", &empty, &good.record, 1, -1},
-      {"no pixels", &missing, &good.record, 1, -1},      {"device", &far, &good.record, 1, -1},
-      {"no extra record", &frame, &bare, 1, -1},         {"105 points", &frame, &short_list.record, 1, -1},
-      {"200 points", &frame, &dense_list.record, 1, -1}, {"closed in one point", &frame, &no_mouth.record, 1, -4},
-      {"no crop", &frame, &turned.record, 1, -4},        {"no position", &frame, &nowhere.record, 1, -4},
-      {"no end", &frame, &endless.record, 1, -1},
+      {"no image", nullptr, &good.record, 1, CV_E_INVALID_ARGUMENT},
+      {"no face", &frame, nullptr, 1, CV_E_INVALID_ARGUMENT},
+      {"no count", &frame, &good.record, 0, CV_E_INVALID_ARGUMENT},
+      {"format", &unknown, &good.record, 1, CV_E_INVALID_PIXEL_FORMAT},
+      {"short rows", &narrow, &good.record, 1, CV_E_INVALID_ARGUMENT},
+      {"no rows", &empty, &good.record, 1, CV_E_INVALID_ARGUMENT},
+      {"no pixels", &missing, &good.record, 1, CV_E_INVALID_ARGUMENT},
+      {"device", &far, &good.record, 1, CV_E_INVALID_ARGUMENT},
+      {"no extra record", &frame, &bare, 1, CV_E_INVALID_ARGUMENT},
+      {"105 points", &frame, &short_list.record, 1, CV_E_INVALID_ARGUMENT},
+      {"200 points", &frame, &dense_list.record, 1, CV_E_INVALID_ARGUMENT},
+      {"closed in one point", &frame, &no_mouth.record, 1, CV_E_OPERATION_FAILED},
+      {"no crop", &frame, &turned.record, 1, CV_E_OPERATION_FAILED},
+      {"no position", &frame, &nowhere.record, 1, CV_E_OPERATION_FAILED},
+      {"no end", &frame, &endless.record, 1, CV_E_INVALID_ARGUMENT},
   };
   cv_face_segment_t marker{}, *segments = &marker;
   for (const auto& row : cases) {
@@ -177,18 +184,18 @@ TEST(Segmentation, RefusesWhatItCannotCutOut) {
     EXPECT_EQ(segments, &marker) << row.name;
   }
   const cv_face_result_t both[] = {good.record, bare};
-  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame, both, 2, &segments), -1);
+  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame, both, 2, &segments), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(segments, &marker);
 
   HandleBase tracker(HandleKind::kTracker);
   float threshold = 7;
   for (cv_handle_t handle : {cv_handle_t{}, cv_handle_t{&tracker}}) {
-    EXPECT_EQ(cv_face_segment_process(handle, &frame, &good.record, 1, &segments), -1);
-    EXPECT_EQ(cv_face_segment_get_mask_threshold(handle, &threshold, &threshold), -2);
+    EXPECT_EQ(cv_face_segment_process(handle, &frame, &good.record, 1, &segments), CV_E_INVALID_ARGUMENT);
+    EXPECT_EQ(cv_face_segment_get_mask_threshold(handle, &threshold, &threshold), CV_E_INVALID_HANDLE);
     cv_face_destroy_segment(handle);
   }
-  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame, &good.record, 1, nullptr), -1);
-  EXPECT_EQ(cv_face_segment_get_mask_threshold(segmenter.handle, &threshold, nullptr), -1);
+  EXPECT_EQ(cv_face_segment_process(segmenter.handle, &frame, &good.record, 1, nullptr), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_segment_get_mask_threshold(segmenter.handle, &threshold, nullptr), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(threshold, 7);
   cv_face_segment_release(nullptr, 1);
   cv_face_segment_release(&marker, 0);
@@ -197,14 +204,14 @@ TEST(Segmentation, RefusesWhatItCannotCutOut) {
 TEST(Segmentation, RefusesPackagesThatDoNotServe) {
   int marker = 0;
   cv_handle_t handle = &marker;
-  EXPECT_EQ(cv_face_segment_create_handle(nullptr, "/nowhere"), -1);
-  EXPECT_EQ(cv_face_segment_create_handle(&handle, nullptr), -1);
+  EXPECT_EQ(cv_face_segment_create_handle(nullptr, "/nowhere"), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_segment_create_handle(&handle, nullptr), CV_E_INVALID_ARGUMENT);
   EXPECT_LT(cv_face_segment_create_handle(&handle, "/nowhere"), 0);
   EXPECT_LT(cv_face_segment_create_handle(&handle, __FILE__), 0);
   EXPECT_EQ(handle, &marker);
   const char *batch = "input data 2 1 8 8\nkernel VRK3.fp32.relu map data\noutput map\n",
              *pairs = "input data 1 2 8 8\nkernel VRK3.fp32.relu map data\noutput map\n";
-  EXPECT_EQ(Segmenter(kBrightMouth, "no settings").result, -8);
-  EXPECT_EQ(Segmenter(batch, "{}").result, -8);
-  EXPECT_EQ(Segmenter(pairs, "{}").result, -8);
+  EXPECT_EQ(Segmenter(kBrightMouth, "no settings").result, CV_E_MODEL_FAILED);
+  EXPECT_EQ(Segmenter(batch, "{}").result, CV_E_MODEL_FAILED);
+  EXPECT_EQ(Segmenter(pairs, "{}").result, CV_E_MODEL_FAILED);
 }

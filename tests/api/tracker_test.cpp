@@ -291,9 +291,10 @@ TEST(Tracker, TwoThreadsSeeTheSameFaces) {
 }
 
 TEST(Tracker, RefusesBadArguments) {
-  EXPECT_EQ(cv_face_create_tracker(nullptr, nullptr, 0), -1);
+  EXPECT_EQ(cv_face_create_tracker(nullptr, nullptr, 0), CV_E_INVALID_ARGUMENT);
   cv_handle_t untouched = &untouched;
-  EXPECT_EQ(cv_face_create_tracker(&untouched, "/nowhere", CV_FACE_TRACK_STRICT_2), -2);  // on one thread
+  EXPECT_EQ(cv_face_create_tracker(&untouched, "/nowhere", CV_FACE_TRACK_STRICT_2),
+            CV_E_INVALID_HANDLE);  // on one thread
   EXPECT_EQ(untouched, &untouched);
 
   Tracker tracker(0);
@@ -306,14 +307,14 @@ TEST(Tracker, RefusesBadArguments) {
     cv_pixel_format format;
     int width, height, stride, orientation;
     cv_result_t result;
-  } cases[] = {{"no height", CV_PIX_FMT_RGB888, 8, 0, 24, 1, -1},
-               {"no stride", CV_PIX_FMT_RGB888, 8, 8, 0, 1, -1},
-               {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, 1, -1},
-               {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, 1, -8},
-               {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, 1, -6},
-               {"padded planes", CV_PIX_FMT_YUV420P, 8, 8, 12, 1, -4},
-               {"two orientations", CV_PIX_FMT_RGB888, 8, 8, 24, 3, -1},
-               {"no orientation", CV_PIX_FMT_RGB888, 8, 8, 24, 0, -1}};
+  } cases[] = {{"no height", CV_PIX_FMT_RGB888, 8, 0, 24, 1, CV_E_INVALID_ARGUMENT},
+               {"no stride", CV_PIX_FMT_RGB888, 8, 8, 0, 1, CV_E_INVALID_ARGUMENT},
+               {"short rows", CV_PIX_FMT_RGB888, 512, 8, 1535, 1, CV_E_INVALID_ARGUMENT},
+               {"odd rows", CV_PIX_FMT_NV21, 512, 511, 512, 1, CV_E_MODEL_FAILED},
+               {"format", static_cast<cv_pixel_format>(15), 8, 8, 8, 1, CV_E_INVALID_PIXEL_FORMAT},
+               {"padded planes", CV_PIX_FMT_YUV420P, 8, 8, 12, 1, CV_E_OPERATION_FAILED},
+               {"two orientations", CV_PIX_FMT_RGB888, 8, 8, 24, 3, CV_E_INVALID_ARGUMENT},
+               {"no orientation", CV_PIX_FMT_RGB888, 8, 8, 24, 0, CV_E_INVALID_ARGUMENT}};
   for (const auto& row : cases) {
     EXPECT_EQ(cv_face_track(tracker.handle, good.data, row.format, row.width, row.height, row.stride, row.orientation,
                             &faces, &count),
@@ -324,29 +325,32 @@ TEST(Tracker, RefusesBadArguments) {
   Detector detector(CV_FACE_DETECT_FAST);
   for (cv_handle_t handle : {cv_handle_t{}, detector.handle}) {
     int value = 5;
-    EXPECT_EQ(cv_face_track(handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), -2);
-    EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(handle, 0, &value), -2);
-    EXPECT_EQ(cv_face_track_set_detect_interval(handle, 5, &value), -2);
-    EXPECT_EQ(cv_face_track_set_alignment_threshold(handle, 5, &value), -2);
-    EXPECT_EQ(cv_face_track_set_tracking_config(handle, 5, 1), 0);
+    EXPECT_EQ(cv_face_track(handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), CV_E_INVALID_HANDLE);
+    EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(handle, 0, &value), CV_E_INVALID_HANDLE);
+    EXPECT_EQ(cv_face_track_set_detect_interval(handle, 5, &value), CV_E_INVALID_HANDLE);
+    EXPECT_EQ(cv_face_track_set_alignment_threshold(handle, 5, &value), CV_E_INVALID_HANDLE);
+    EXPECT_EQ(cv_face_track_set_tracking_config(handle, 5, 1), CV_OK);
     cv_face_reset_tracker(handle);
     cv_face_destroy_tracker(handle);
   }
-  EXPECT_EQ(cv_face_track(tracker.handle, nullptr, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count), -1);
-  EXPECT_EQ(cv_face_track(tracker.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, nullptr, &count), -1);
-  EXPECT_EQ(cv_face_track(tracker.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, nullptr), -1);
+  EXPECT_EQ(cv_face_track(tracker.handle, nullptr, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, &count),
+            CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_track(tracker.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, nullptr, &count),
+            CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_track(tracker.handle, good.data, CV_PIX_FMT_RGB888, 8, 8, 24, 1, &faces, nullptr),
+            CV_E_INVALID_ARGUMENT);
   cv_face_release_tracker_result(nullptr, 3);
   cv_face_release_tracker_result(&marker, 0);
 
   int value = 0;
-  EXPECT_EQ(cv_face_track_set_alignment_threshold(tracker.handle, 5, nullptr), -1);
-  EXPECT_EQ(cv_face_track_set_detect_interval(tracker.handle, -3, &value), 0);
+  EXPECT_EQ(cv_face_track_set_alignment_threshold(tracker.handle, 5, nullptr), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_face_track_set_detect_interval(tracker.handle, -3, &value), CV_OK);
   EXPECT_EQ(value, 20);
-  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, 0, &value), 0);
+  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, 0, &value), CV_OK);
   EXPECT_EQ(value, 0);
-  EXPECT_EQ(cv_face_track(tracker.handle, good.data, CV_PIX_FMT_RGB888, 0, 8, 24, 3, &faces, &count), 0);
+  EXPECT_EQ(cv_face_track(tracker.handle, good.data, CV_PIX_FMT_RGB888, 0, 8, 24, 3, &faces, &count), CV_OK);
   EXPECT_EQ(faces, nullptr);
   EXPECT_EQ(count, 0);
-  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, -5, &value), 0);
+  EXPECT_EQ(cv_face_track_set_detect_face_cnt_limit(tracker.handle, -5, &value), CV_OK);
   EXPECT_EQ(value, INT32_MAX);
 }
