@@ -36,13 +36,10 @@ inline float Error(const cv_face_result_t& face, const Placed& placed) {
   return landmarks.count == 21 ? Error(landmarks.points, kMarks21, placed) : Error(landmarks.points, kMarks106, placed);
 }
 
-// The faces in the order in which they were placed.
-template <class Faces>
-std::vector<const cv_face_result_t*> Sorted(const Faces& faces, const std::vector<Placed>& placed) {
-  std::vector<const cv_face_result_t*> sorted;
-  for (const Placed& where : placed)
-    sorted.push_back(&*std::ranges::min_element(faces, {}, [&](const auto& face) { return Error(face, where); }));
-  return sorted;
+// Which face is the one that was placed there.
+inline const cv_face_result_t& Find(const Faces& found, const Placed& placed) {
+  return *std::min_element(found.faces, found.faces + found.count,
+                           [&](const auto& a, const auto& b) { return Error(a, placed) < Error(b, placed); });
 }
 
 // All fields but score and id. `upright`: the angle from which roll is measured.
@@ -51,6 +48,7 @@ inline void ExpectFace(const cv_face_result_t& face, const Placed& placed, float
   const cv_point3_t* points = landmarks.points;
   const int count = landmarks.count, more = face.points_ext_count;
   const bool few = count == 21, turned = placed.hidden > 0;
+  ASSERT_EQ(count, more == 21 ? 21 : 106);
   const float tolerance = turned ? 9 : 5;  // of a picture that is no real turned head
   EXPECT_LT(Error(face, placed), tolerance);
 

@@ -44,13 +44,15 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
   const struct {
     const char* name;
     uint32_t flags;
+    int more_points;
     int width, height;
     float degrees;     // by which the picture is turned
     int orientations;  // that may be tried
     std::vector<Placed> faces;
-  } cases[] = {{"small", 0, 160, 100, 0, 1, {{50, 48, 0.4f, 15}, {118, 52, 0.3f, -25, 0.6f}}},
+  } cases[] = {{"small", 0, 137, 160, 100, 0, 1, {{50, 48, 0.4f, 15}, {118, 52, 0.3f, -25, 0.6f}}},
                {"turned left",
                 CV_FACE_DETECT_106_POINTS | CV_FACE_DETECT_RESIZE_320,
+                137,
                 400,
                 640,
                 90,
@@ -58,6 +60,7 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
                 {{200, 440, 1.6f, 90 + 15}, {210, 160, 1.1f, 90 - 25, 0.6f}}},
                {"upside down",
                 CV_FACE_DETECT_21_POINTS | CV_FACE_DETECT_RESIZE_320,
+                21,
                 640,
                 400,
                 180,
@@ -65,6 +68,7 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
                 {{440, 200, 1.6f, 180 + 15}, {160, 190, 1.1f, 180 - 25, 0.5f}}},
                {"turned right",
                 CV_FACE_DETECT_DENSE_POINTS | CV_FACE_DETECT_RESIZE_320,
+                285,
                 400,
                 640,
                 270,
@@ -80,18 +84,14 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
         CV_OK);
     ASSERT_EQ(found.count, 2);
     for (int i : {0, 1}) {
+      SCOPED_TRACE(i);
       EXPECT_EQ(found[i].id, i);
-      EXPECT_EQ(found[i].landmarks.count, row.flags & CV_FACE_DETECT_21_POINTS ? 21 : 106);
-      EXPECT_EQ(found[i].points_ext_count, row.flags & CV_FACE_DETECT_21_POINTS      ? 21
-                                           : row.flags & CV_FACE_DETECT_DENSE_POINTS ? 285
-                                                                                     : 137);
-      const int who = Error(found[i], row.faces[0]) < Error(found[i], row.faces[1]) ? 0 : 1;
-      SCOPED_TRACE(who);
-      ExpectFace(found[i], row.faces[who], row.degrees);
-      const cv_point3_t* eyes = found[i].landmarks.extra->points + (found[i].landmarks.count == 21 ? 16 : 104);
+      const cv_face_result_t& face = Find(found, row.faces[i]);
+      EXPECT_EQ(face.points_ext_count, row.more_points);
+      ExpectFace(face, row.faces[i], row.degrees);
+      const cv_point3_t* eyes = face.landmarks.extra->points + (row.more_points == 21 ? 16 : 104);
       EXPECT_NEAR(eyes[0].y, eyes[1].y, 3);  // at last the model saw the face upright
     }
-    EXPECT_GT(std::hypot(found[0].rect.left - found[1].rect.left, found[0].rect.top - found[1].rect.top), 40);
   }
 }
 

@@ -32,12 +32,6 @@ struct Tracker {
   cv_result_t result;
 };
 
-// Which face is the one that was placed there.
-const cv_face_result_t& Find(const Faces& found, const Placed& face) {
-  return *std::min_element(found.faces, found.faces + found.count,
-                           [&](const auto& a, const auto& b) { return Error(a, face) < Error(b, face); });
-}
-
 }  // namespace
 
 // One face that drifts, grows and turns, then walks out of the picture; later somebody else comes in.
@@ -145,13 +139,13 @@ TEST(Tracker, EveryKindOfLandmarks) {
   const struct {
     const char* name;
     uint32_t flags;
-    int points, more_points;
-  } cases[] = {{"default", 0, 21, 21},
-               {"21", CV_FACE_TRACK_21_POINTS | CV_FACE_TRACK_DENSE_POINTS, 21, 21},
-               {"106", CV_FACE_TRACK_106_POINTS, 106, 137},
-               {"mouth", CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_FINE_MOUTH, 106, 137},
-               {"dense", CV_FACE_TRACK_DENSE_POINTS, 106, 285},
-               {"fast", CV_FACE_TRACK_DENSE_POINTS | CV_FACE_TRACK_FAST, 106, 137}};
+    int more_points;
+  } cases[] = {{"default", 0, 21},
+               {"21", CV_FACE_TRACK_21_POINTS | CV_FACE_TRACK_DENSE_POINTS, 21},
+               {"106", CV_FACE_TRACK_106_POINTS, 137},
+               {"mouth", CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_FINE_MOUTH, 137},
+               {"dense", CV_FACE_TRACK_DENSE_POINTS, 285},
+               {"fast", CV_FACE_TRACK_DENSE_POINTS | CV_FACE_TRACK_FAST, 137}};
   const std::vector<Placed> frames[] = {{{92, 100, 0.8f, 15}, {238, 105, 0.6f, -25, 0.5f}},
                                         {{95, 101, 0.8f, 17}, {235, 104, 0.6f, -27, 0.5f}}};
   Detector detector(CV_FACE_DETECT_FAST);
@@ -159,7 +153,7 @@ TEST(Tracker, EveryKindOfLandmarks) {
   ASSERT_EQ(detected.Detect(detector.handle, Frame(Portrait(), 320, 200, frames[0]).image), CV_OK);
   ASSERT_EQ(detected.count, 2);
   Faces coarse;  // without a model for the mouth
-  for (const auto& [name, flags, points, more_points] : cases) {
+  for (const auto& [name, flags, more_points] : cases) {
     SCOPED_TRACE(name);
     Tracker tracker(flags);
     ASSERT_EQ(tracker.result, CV_OK);
@@ -172,7 +166,6 @@ TEST(Tracker, EveryKindOfLandmarks) {
       const cv_face_result_t& face = Find(found, frames[1][who]);
       EXPECT_EQ(face.id, Find(before, frames[0][who]).id);
       EXPECT_EQ(face.score, Find(detected, frames[0][who]).score);
-      EXPECT_EQ(face.landmarks.count, points);
       EXPECT_EQ(face.points_ext_count, more_points);
       EXPECT_NEAR(face.landmarks.point_score, 10, 1);
       ExpectFace(face, frames[1][who]);
