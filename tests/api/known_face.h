@@ -42,8 +42,9 @@ inline const cv_face_result_t& Find(const Faces& found, const Placed& placed) {
                            [&](const auto& a, const auto& b) { return Error(a, placed) < Error(b, placed); });
 }
 
-// All fields but score and id. `upright`: the angle from which roll is measured.
-inline void ExpectFace(const cv_face_result_t& face, const Placed& placed, float upright = 0) {
+// All fields but score and id. `upright`: the angle from which roll is measured. `pixel`: of the picture that was
+// searched.
+inline void ExpectFace(const cv_face_result_t& face, const Placed& placed, float upright = 0, float pixel = 1) {
   const cv_face_landmarks_t& landmarks = face.landmarks;
   const cv_point3_t* points = landmarks.points;
   const int count = landmarks.count, more = face.points_ext_count;
@@ -61,7 +62,7 @@ inline void ExpectFace(const cv_face_result_t& face, const Placed& placed, float
     const float x = (left + right) / 2, y = (top + bottom) / 2, reach = 0.75f * std::max(right - left, bottom - top);
     left = x - reach, right = x + reach, top = y - reach, bottom = y + reach;
   }
-  ExpectRect(face.rect, {left, top, right, bottom}, 4);
+  ExpectRect(face.rect, {left, top, right, bottom}, few ? 2 * pixel : pixel);
 
   const cv_point3_t* eyes = points + (few ? 16 : 104);
   EXPECT_NEAR(face.eye_dist, std::hypot(eyes[0].x - eyes[1].x, eyes[0].y - eyes[1].y), 0.1);

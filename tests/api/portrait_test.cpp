@@ -88,7 +88,7 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
       EXPECT_EQ(found[i].id, i);
       const cv_face_result_t& face = Find(found, row.faces[i]);
       EXPECT_EQ(face.points_ext_count, row.more_points);
-      ExpectFace(face, row.faces[i], row.degrees);
+      ExpectFace(face, row.faces[i], row.degrees, row.width == 160 ? 1 : 4);
       const cv_point3_t* eyes = face.landmarks.extra->points + (row.more_points == 21 ? 16 : 104);
       EXPECT_NEAR(eyes[0].y, eyes[1].y, 3);  // at last the model saw the face upright
     }
