@@ -37,7 +37,7 @@ Answer AskFamily(const Family& family) {
   Bytes pixels;
   for (int i = 0; i < 178 * 218; ++i) pixels.insert(pixels.end(), {kBlue, kGreen, kRed});
   const TestImage frame(CV_PIX_FMT_BGR888, 178, 218, pixels, 3 * 178);
-  const AttributeHandle handle(family, PackageFile("package", Naming(family, "Test").Tar()).path);
+  const AttributeHandle handle(family, PackageOnDisk(Naming(family, "Test").Tar()).path);
   EXPECT_EQ(handle.result, CV_OK);
   return handle.Ask(frame, UprightFace().record);
 }
@@ -95,7 +95,7 @@ TEST(CompiledAttributes, AreRefusedWithoutConstants) {
       {kAttributeDetector, "ResNet_50_2_2_0", "net_001"},
   };
   for (const auto& [family, package, entry] : cases) {
-    const PackageFile file("package", Naming(family, package).Tar());
+    const PackageOnDisk file(Naming(family, package).Tar());
     testing::internal::CaptureStderr();
     const AttributeHandle handle(family, file.path);
     EXPECT_THAT(testing::internal::GetCapturedStderr(),

@@ -58,7 +58,7 @@ AttributePackage SmallPackage(const Family& family, const std::string& changes =
 
 struct Handle : AttributeHandle {
   Handle(const Family& family, const AttributePackage& package, uint32_t flags = 0, const char* file = "package")
-      : AttributeHandle(family, PackageFile(file, package.Tar()).path, flags) {}
+      : AttributeHandle(family, PackageOnDisk(package.Tar(), file).path, flags) {}
   explicit Handle(const Family& family, uint32_t flags = 0) : Handle(family, SmallPackage(family), flags) {}
 };
 
@@ -181,7 +181,7 @@ TEST_F(Attributes, NeedAPackageThatServes) {
     }
     for (const protector::Bytes& bytes : packages) {
       handle = &marker;
-      EXPECT_EQ(family->create(&handle, PackageFile("package", bytes).path.c_str(), 0), CV_E_MODEL_FAILED);
+      EXPECT_EQ(family->create(&handle, PackageOnDisk(bytes).path.c_str(), 0), CV_E_MODEL_FAILED);
       EXPECT_EQ(handle, nullptr);
     }
   }
@@ -224,7 +224,7 @@ TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
   face.record.landmarks.point_score = 10;
   for (const Family* family : kFamilies) {
     SCOPED_TRACE(family->name);
-    const PackageFile file("package", SmallPackage(*family).Tar());
+    const PackageOnDisk file(SmallPackage(*family).Tar());
     const Answer expected = AttributeHandle(*family, file.path).Ask(gray, face.record);
     ASSERT_EQ(expected.code, CV_OK);
     // A single failure shows what a later one would hide: that it was swallowed.
@@ -259,10 +259,10 @@ TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
 }
 
 TEST_F(Attributes, WorkOnSeveralThreads) {
-  std::vector<std::unique_ptr<PackageFile>> files;
+  std::vector<std::unique_ptr<PackageOnDisk>> files;
   std::vector<std::thread> threads;
   for (const Family* family : kFamilies) {
-    files.push_back(std::make_unique<PackageFile>(family->name, SmallPackage(*family).Tar()));
+    files.push_back(std::make_unique<PackageOnDisk>(SmallPackage(*family).Tar(), family->name));
     for (const float shift : {0.f, 10.f})
       threads.emplace_back([this, family, shift, path = files.back()->path] {
         UprightFace face(106, shift);

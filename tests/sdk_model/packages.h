@@ -43,10 +43,12 @@ std::unique_ptr<M> Load(protector::ModelLoader& loader, const char* name) {
 
 // A package as a file, for the functions that take a path.
 struct PackageOnDisk {
-  explicit PackageOnDisk(const protector::Bytes& package) {
+  explicit PackageOnDisk(const protector::Bytes& package, const std::string& name = "package")
+      : path(std::filesystem::temp_directory_path().string() + "/" + std::to_string(getpid()) + name) {
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(package.data()), package.size());
   }
+  PackageOnDisk(const PackageOnDisk&) = delete;
   ~PackageOnDisk() { std::filesystem::remove(path); }
 
-  const std::filesystem::path path = std::filesystem::temp_directory_path() / ("cvface-" + std::to_string(getpid()));
+  const std::string path;
 };

@@ -111,7 +111,7 @@ TEST(AlignOperations, CreateAndConfigure) {
       .Compiled("align",
                 "input data 1 1 16 16\nfc points data out=4 w=rand:1:1 b=const:0\n"
                 "output points\n");
-  const PackageFile file("aligner", package.Tar());
+  const PackageOnDisk file(package.Tar(), "aligner");
   int count = 0;
   for (const auto create :
        {cv_common_alignment_deep_create_from_path, cv_common_alignment_occlusion_create_from_path}) {

@@ -2,10 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <cstdio>
-#include <fstream>
 #include <map>
 #include <string>
 #include <vector>
@@ -53,18 +50,6 @@ class ScriptedNet : public FakeNet {
   shape_t GetOutputDimension(int) override { return {1, GetOutputFeatureLength(), 1, 1}; }
   int GetOutputFeatureLength() override { return scripts.at(network_name).length; }
   void ReleaseNet() override { ++scripts.at(network_name).releases; }
-};
-
-// A package file that is gone with the object.
-struct PackageFile {
-  PackageFile(const std::string& name, const protector::Bytes& bytes)
-      : path(testing::TempDir() + std::to_string(getpid()) + name) {
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  }
-  PackageFile(const PackageFile&) = delete;
-  ~PackageFile() { std::remove(path.c_str()); }
-
-  const std::string path;
 };
 
 struct AttributePackage {

@@ -229,7 +229,7 @@ TEST(AttributeRecords, APathAloneNeedsAPackageWithItsOwnNetwork) {
   AttributePackage package;
   package.Add("parameters", {FaceParameters()}).Add("param", {EngineParam()});
   package.Add("attribute_param", {CategoriesText({})}).Compiled("model", network).Played("net", {});
-  const PackageFile file("by_path", package.Tar());
+  const PackageOnDisk file(package.Tar(), "by_path");
   kvsdk::AttributeFace* face = nullptr;
   kvsdk::AttributeBase* trevask = nullptr;
   EXPECT_EQ(cv_face_attribute_create_from_path(file.path.c_str(), &face), CV_OK);

@@ -89,7 +89,7 @@ TEST(FeatureComparator, MapsScoresByItsPackage) {
   for (float x : {0.25f, 0.75f}) table->add_threshold_src(x);
   for (float y : {0.f, 100.f}) table->add_threshold_dst(y);
   FeatureSet* handle = nullptr;
-  ASSERT_EQ(cv_common_feature_comparator_create_from_file(PackageFile("normal", package.Tar()).path.c_str(), &handle),
+  ASSERT_EQ(cv_common_feature_comparator_create_from_file(PackageOnDisk(package.Tar(), "normal").path.c_str(), &handle),
             0);
   float mapped = 0;
   EXPECT_EQ(cv_common_feature_comparator_map_score(handle, 0.375f, &mapped), CV_OK);

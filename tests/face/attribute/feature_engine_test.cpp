@@ -254,7 +254,7 @@ TEST(FeatureExtractor, IsCopiedOnlyWhileItsPackageIsOpen) {
   const auto loader = package.Open();
   Engine *open = nullptr, *closed = nullptr, *copy = nullptr;
   ASSERT_EQ(cv_common_feature_extractor_create_from_model(loader.get(), &open), CV_OK);
-  ASSERT_EQ(cv_common_feature_extractor_create_from_file(PackageFile("net", package.Tar()).path.c_str(), &closed),
+  ASSERT_EQ(cv_common_feature_extractor_create_from_file(PackageOnDisk(package.Tar(), "net").path.c_str(), &closed),
             CV_OK);
   EXPECT_EQ(cv_common_feature_extractor_create_from_handle(closed, &copy), CV_E_OPERATION_FAILED);
   ASSERT_EQ(cv_common_feature_extractor_create_from_handle(open, &copy), CV_OK);

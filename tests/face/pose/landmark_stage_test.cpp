@@ -17,8 +17,6 @@ std::unique_ptr<protector::ModelLoader> Package(const char* net, const std::stri
   return PlayedPackage("param", settings, net, [=] { return new PlayedNet(channels, side, {4}, run); });
 }
 
-const float* Values(const protector::ShadowBlob& blob) { return reinterpret_cast<const float*>(blob.data.get()); }
-
 // A gray ramp to the right: the value of a pixel is its column.
 struct Ramp : TestImage {
   Ramp() : TestImage(CV_PIX_FMT_GRAY8, 200, 100, Bytes(200 * 100), 200) {
@@ -93,7 +91,7 @@ TEST(IrisStage, SeesEachEyeInASquareOfItsOwn) {
   std::vector<float> seen;
   constexpr char kSettings[] = R"({"normalize":"static","norm_mean":[10,20,30],"norm_std":[1,2,4]})";
   const auto package = Package("align", kSettings, 3, [&](FakeNet&, const Blobs& inputs) {
-    seen.assign(Values(inputs[0]), Values(inputs[0]) + inputs[0].count);
+    seen = Values(inputs[0]);
     return Blobs{Blob({2, 4, 1, 1}, {2, 3, 7, 5, 1, 4, 6, 2})};
   });
   kvsdk::AlignmentLandmarkIris stage;
@@ -272,7 +270,7 @@ TEST(MouthMask, ShowsTheNetworkWhereTheLipsAre) {
       "segmentation", R"({"crop_ratio":1,"use_mask":true,"occ_threshold":[0.25,0.75]})", 1,
       [&](FakeNet&, const Blobs& inputs) {
         EXPECT_EQ(inputs.size(), 2u);
-        lips.assign(Values(inputs[1]), Values(inputs[1]) + inputs[1].count);
+        lips = Values(inputs[1]);
         return Blobs{Blob({1, 1, 40, 40})};
       },
       40);

@@ -511,7 +511,7 @@ TEST(TrackerOperations, PackagesMakeATrackerWhenTheyServe) {
                                                                 0, &facial),
             CV_OK);
   cv_common_tracking_compact_destroy(facial);
-  const PackageFile pose_file("pose", PosePackage().Tar()), refine_file("refine", RefinePackage().Tar());
+  const PackageOnDisk pose_file(PosePackage().Tar(), "pose"), refine_file(RefinePackage().Tar(), "refine");
   ASSERT_EQ(cv_common_tracking_template_universal_create_from_path(pose_file.path.c_str(), refine_file.path.c_str(),
                                                                    matching_path.c_str(), &detector, 0, &universal),
             CV_OK);
