@@ -6,58 +6,38 @@
 // The _bias forms, for the inside of this library, compute Y = max(W * X + bias, lowest), and the planes may be longer:
 //   x6 bias    x7 columns of a plane of X    [sp] columns of a plane of Y    s0 lowest
 // _a53 and _a55 give the same bits on in-order cores. _bias3 leaves out every fourth input channel. _colour does so too and
-// takes its X from under a filter at stride 2; x7 points at the list of the filter's taps, see TAPS.
+// takes its X from under a filter at stride 2; x7 points at the list of the filter's taps, see POINTERS.
 // The _sum forms also add a tensor that lies as Y does, and can end with slopes:    [sp + 8] addend    [sp + 16] slopes or 0
 //
 // A tile has R rows by B = 7, 10 or 15 columns; each panel ends with a tail of n modulo B columns, which the name gives.
 #include "sgemm_tile.inc"
 
 // The code of all kernels of one panel height and form: they differ in the tail alone, x6 columns. x9 counts columns.
-.macro TAIL_BRANCH name, columns
-        b       .L\name\()_tail\columns
-.endm
-.macro TAIL_TILE name, columns
-.L\name\()_tail\columns\():
-        TILE    \columns
-        b       8f
-.endm
-.macro PLANE_OF_Y reg
-    .if BIAS
-        ldr     \reg, [sp, #SAVED_BYTES]
-        lsl     \reg, \reg, #4
-    .else
-        mov     \reg, x15
-    .endif
-.endm
-.macro PRODUCT name, height, block, adds, bias, lanes=4, taps=0, core=0, addend=0
-        .set    PARTS, \height / 4
-        .set    ADDS, \adds
-        .set    BIAS, \bias
-        .set    LANES, \lanes
-        .set    TAPS, \taps
-        .set    ADDEND, \addend
+//   block          columns of a whole tile         core    a53 or a55 for whole tiles in order
+//   last, taps     see TILE_8
+.macro PRODUCT name, rows, block, form, core, last=3, taps=0
 FUNC \name, .hidden
         SAVE_VECTORS
-        .set    SAVED_BYTES, 64
-    .if \core
+        .set    STACK, 64               // from sp to the arguments on the stack
+    .ifnb \core
         SAVE_GENERAL
-        .set    SAVED_BYTES, 112
+        .set    STACK, 112
     .endif
         lsl     x15, x4, #4
-    .if TAPS
+    .if \taps
         mov     x15, x7
-    .elseif BIAS
+    .elseif \form >= BIAS
         lsl     x15, x7, #4
     .endif
-    .if ADDEND                          // from here on, distances from Y and from the bias; an odd one: no slopes
-        ldp     x8, x9, [sp, #SAVED_BYTES + 8]
+    .if \form == ADDEND                 // from here on, distances from Y and from the bias; an odd one: no slopes
+        ldp     x8, x9, [sp, #STACK + 8]
         cmp     x9, #0
         sub     x8, x8, x2
         sub     x9, x9, x6
         csinc   x9, x9, xzr, ne
-        stp     x8, x9, [sp, #SAVED_BYTES + 8]
+        stp     x8, x9, [sp, #STACK + 8]
     .endif
-    .if BIAS
+    .if \form >= BIAS
         mov     x16, x6
         fmov    w17, s0
         mov     x9, #\block
@@ -67,18 +47,22 @@ FUNC \name, .hidden
 4:      mov     x7, x1                  // one panel
         mov     x9, x4
         mov     x12, x2
-        PLANE_OF_Y x8
+        PLANE_OF_Y \form, STACK
         add     x13, x12, x8
-    .if PARTS == 3
+    .if \rows == 12
         add     x14, x13, x8
     .endif
 5:      subs    x9, x9, #\block
         b.lt    6f
-        WHOLE_TILE \block, \core
-        add     x7, x7, #16 * \block * (1 + TAPS)
+    .ifnb \core
+        TILE_IN_ORDER \core, \block, \form, STACK, \taps
+    .else
+        TILE    \rows, \block, \form, STACK, \last, \taps
+    .endif
+        add     x7, x7, #16 * \block * (1 + \taps)
         add     x12, x12, #16 * \block
         add     x13, x13, #16 * \block
-    .if PARTS == 3
+    .if \rows == 12
         add     x14, x14, #16 * \block
     .endif
         b       5b
@@ -93,20 +77,22 @@ FUNC \name, .hidden
     .endr
         .set    TAIL, 1
     .rept \block - 1
-        TAIL_TILE \name, %(TAIL)
+        TAIL_LABEL \name, %(TAIL)
+        TILE    \rows, %(TAIL), \form, STACK, \last, \taps
+        b       8f
         .set    TAIL, TAIL + 1
     .endr
-8:      mov     x9, #4 * \height
+8:      mov     x9, #4 * \rows
         madd    x0, x5, x9, x0
-        PLANE_OF_Y x8
-        mov     x9, #PARTS
+        PLANE_OF_Y \form, STACK
+        mov     x9, #\rows / 4
         madd    x2, x8, x9, x2
-    .if BIAS
-        add     x16, x16, #4 * \height
+    .if \form >= BIAS
+        add     x16, x16, #4 * \rows
     .endif
-        subs    x3, x3, #\height
+        subs    x3, x3, #\rows
         b.ne    4b
-    .if \core
+    .ifnb \core
         RESTORE_GENERAL
     .endif
         RESTORE_VECTORS
@@ -114,21 +100,44 @@ FUNC \name, .hidden
 ENDFUNC \name
 .endm
 
-.macro NAME height, columns, tail, form
-FUNC sgemm_direct_kernel_armv8_m\height\()n\columns\form
-        mov     x6, #\tail
-        b       sgemm_direct_m\height\form
-ENDFUNC sgemm_direct_kernel_armv8_m\height\()n\columns\form
+.macro TILE rows, n, form, stack, last, taps
+    .if \rows == 8
+        TILE_8  \n, \form, \stack, \last, \taps
+    .else
+        TILE_\rows \n, \form, \stack
+    .endif
 .endm
-.macro KERNELS height, block
-        PRODUCT sgemm_direct_m\height\(), \height, \block, 1, 0
-        PRODUCT sgemm_direct_m\height\()_first, \height, \block, 0, 0
-        PRODUCT sgemm_direct_m\height\()_bias, \height, \block, 0, 1
-        PRODUCT sgemm_direct_m\height\()_sum, \height, \block, 0, 1, 4, 0, 0, 1
+.macro TAIL_BRANCH name, columns
+        b       .L\name\()_tail\columns
+.endm
+.macro TAIL_LABEL name, columns
+.L\name\()_tail\columns\():
+.endm
+// x8: bytes of a plane of Y
+.macro PLANE_OF_Y form, stack
+    .if \form >= BIAS
+        ldr     x8, [sp, #\stack]
+        lsl     x8, x8, #4
+    .else
+        mov     x8, x15
+    .endif
+.endm
+
+.macro NAME rows, columns, tail, form
+FUNC sgemm_direct_kernel_armv8_m\rows\()n\columns\form
+        mov     x6, #\tail
+        b       sgemm_direct_m\rows\form
+ENDFUNC sgemm_direct_kernel_armv8_m\rows\()n\columns\form
+.endm
+.macro KERNELS rows, block
+        PRODUCT sgemm_direct_m\rows\(), \rows, \block, ADD
+        PRODUCT sgemm_direct_m\rows\()_first, \rows, \block, FIRST
+        PRODUCT sgemm_direct_m\rows\()_bias, \rows, \block, BIAS
+        PRODUCT sgemm_direct_m\rows\()_sum, \rows, \block, ADDEND
         .set    TAIL, 1
     .rept \block
-        NAME    \height, %(TAIL), %(TAIL % \block)
-        NAME    \height, %(TAIL), %(TAIL % \block), _first
+        NAME    \rows, %(TAIL), %(TAIL % \block)
+        NAME    \rows, %(TAIL), %(TAIL % \block), _first
         .set    TAIL, TAIL + 1
     .endr
 .endm
@@ -136,12 +145,12 @@ KERNELS 12, 7
 KERNELS 8, 10
 KERNELS 4, 15
 
-// name; rows and columns of a tile, adds, bias, lanes, taps, core, addend
-PRODUCT sgemm_direct_m8_bias3, 8, 10, 0, 1, 3
-PRODUCT sgemm_direct_m8_bias_a53, 8, 10, 0, 1, 4, 0, 53
-PRODUCT sgemm_direct_m8_bias_a55, 8, 10, 0, 1, 4, 0, 55
-PRODUCT sgemm_direct_m8_sum_a53, 8, 10, 0, 1, 4, 0, 53, 1
-PRODUCT sgemm_direct_m8_sum_a55, 8, 10, 0, 1, 4, 0, 55, 1
-PRODUCT sgemm_direct_m8_colour, 8, 10, 0, 1, 3, 1
-PRODUCT sgemm_direct_m8_colour_a53, 8, 10, 0, 1, 3, 1, 53
-PRODUCT sgemm_direct_m8_colour_a55, 8, 10, 0, 1, 3, 1, 55
+//      name                         rows  block  form     core  last  taps
+PRODUCT sgemm_direct_m8_bias3,       8,    10,    BIAS,    ,     2
+PRODUCT sgemm_direct_m8_bias_a53,    8,    10,    BIAS,    a53
+PRODUCT sgemm_direct_m8_bias_a55,    8,    10,    BIAS,    a55
+PRODUCT sgemm_direct_m8_sum_a53,     8,    10,    ADDEND,  a53
+PRODUCT sgemm_direct_m8_sum_a55,     8,    10,    ADDEND,  a55
+PRODUCT sgemm_direct_m8_colour,      8,    10,    BIAS,    ,     2,    1
+PRODUCT sgemm_direct_m8_colour_a53,  8,    10,    BIAS,    a53,  2,    1
+PRODUCT sgemm_direct_m8_colour_a55,  8,    10,    BIAS,    a55,  2,    1

@@ -9,14 +9,10 @@
 // tails only. The _a53 and _a55 forms (_a55 for the inside of this library) give the same bits on in-order cores.
 #include "sgemm_tile.inc"
 
-.macro SMALL name, adds, full, tail, short, core=0, hidden
-        .set    ADDS, \adds
-        .set    BIAS, 0
-        .set    LANES, 4
-        .set    TAPS, 0
+.macro SMALL name, form, full, tail, short, core, hidden
 FUNC sgemm_small_kernel_armv8_\name, \hidden
         SAVE_VECTORS
-    .if \core
+    .ifnb \core
         SAVE_GENERAL
     .endif
         mov     x15, #160
@@ -25,14 +21,17 @@ FUNC sgemm_small_kernel_armv8_\name, \hidden
         mul     x6, x5, x9              // bytes of a block of B
 4:      subs    x3, x3, #8
         b.lt    8f
-        .set    PARTS, 2
         mov     x7, x1
         mov     x9, x4
     .if \full
 5:      subs    x9, x9, #10
         b.lt    6f
         add     x13, x12, #160
-        WHOLE_TILE 10, \core
+      .ifnb \core
+        TILE_IN_ORDER \core, 10, \form
+      .else
+        TILE_8  10, \form
+      .endif
         add     x12, x12, #320
         add     x7, x7, x6
         b       5b
@@ -40,10 +39,10 @@ FUNC sgemm_small_kernel_armv8_\name, \hidden
 6:
     .if \tail
         add     x13, x12, #160
-      .if (\core == 55) && (\tail == 6)
-        IN_ORDER_TILE 6, 55
+      .ifc \core\tail, a556
+        TILE_IN_ORDER a55, 6, \form
       .else
-        TILE    \tail
+        TILE_8  \tail, \form
       .endif
         add     x12, x12, #320
       .if \full == 0
@@ -56,15 +55,14 @@ FUNC sgemm_small_kernel_armv8_\name, \hidden
         b       4b
 8:
     .if \short
-        .set    PARTS, 1
         mov     x7, x1
-9:      TILE    10
+9:      TILE_4  10, \form
         add     x12, x12, #160
         add     x7, x7, x6
         subs    x4, x4, #10
         b.ne    9b
     .endif
-    .if \core
+    .ifnb \core
         RESTORE_GENERAL
     .endif
         RESTORE_VECTORS
@@ -72,26 +70,26 @@ FUNC sgemm_small_kernel_armv8_\name, \hidden
 ENDFUNC sgemm_small_kernel_armv8_\name
 .endm
 
-//      name                    adds  full  tail  4 rows
-SMALL   m8n10,                  1,    1,    0,    0
-SMALL   m8n10_first,            0,    1,    0,    0
-SMALL   m8n6,                   1,    1,    6,    0
-SMALL   m8n6_first,             0,    1,    6,    0
-SMALL   m8n4_,                  1,    1,    4,    0
-SMALL   m8n4_first,             0,    1,    4,    0
-SMALL   m4n10,                  1,    1,    0,    1
-SMALL   m4n10_first,            0,    1,    0,    1
-SMALL   m8n6_tg,                1,    0,    6,    0
-SMALL   m8n4_tg,                1,    0,    4,    0
+//      name                    form   full  tail  4 rows
+SMALL   m8n10,                  ADD,   1,    0,    0
+SMALL   m8n10_first,            FIRST, 1,    0,    0
+SMALL   m8n6,                   ADD,   1,    6,    0
+SMALL   m8n6_first,             FIRST, 1,    6,    0
+SMALL   m8n4_,                  ADD,   1,    4,    0
+SMALL   m8n4_first,             FIRST, 1,    4,    0
+SMALL   m4n10,                  ADD,   1,    0,    1
+SMALL   m4n10_first,            FIRST, 1,    0,    1
+SMALL   m8n6_tg,                ADD,   0,    6,    0
+SMALL   m8n4_tg,                ADD,   0,    4,    0
 .macro IN_ORDER core, hidden
-SMALL   m8n10_a\core,           1,    1,    0,    0,    \core, \hidden
-SMALL   m8n10_a\core\()_first,  0,    1,    0,    0,    \core, \hidden
-SMALL   m8n6_a\core,            1,    1,    6,    0,    \core, \hidden
-SMALL   m8n6_a\core\()_first,   0,    1,    6,    0,    \core, \hidden
-SMALL   m8n4_a\core,            1,    1,    4,    0,    \core, \hidden
-SMALL   m8n4_a\core\()_first,   0,    1,    4,    0,    \core, \hidden
-SMALL   m4n10_a\core,           1,    1,    0,    1,    \core, \hidden
-SMALL   m4n10_a\core\()_first,  0,    1,    0,    1,    \core, \hidden
+SMALL   m8n10_\core,            ADD,   1,    0,    0,      \core, \hidden
+SMALL   m8n10_\core\()_first,   FIRST, 1,    0,    0,      \core, \hidden
+SMALL   m8n6_\core,             ADD,   1,    6,    0,      \core, \hidden
+SMALL   m8n6_\core\()_first,    FIRST, 1,    6,    0,      \core, \hidden
+SMALL   m8n4_\core,             ADD,   1,    4,    0,      \core, \hidden
+SMALL   m8n4_\core\()_first,    FIRST, 1,    4,    0,      \core, \hidden
+SMALL   m4n10_\core,            ADD,   1,    0,    1,      \core, \hidden
+SMALL   m4n10_\core\()_first,   FIRST, 1,    0,    1,      \core, \hidden
 .endm
-IN_ORDER 53
-IN_ORDER 55, .hidden
+IN_ORDER a53
+IN_ORDER a55, .hidden
