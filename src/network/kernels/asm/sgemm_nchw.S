@@ -65,8 +65,14 @@
     .endif
 .endm
 
-// The multiply-adds of a depth step, `odd` or not, with the loads that come between them at the places of the
-// schedule: the rows 4-7 of this step, then (`more`) columns and rows of the next.
+// The multiply-adds of a depth step, `odd` or not, with the loads that come between them at the places of the schedule:
+// the rows 4-7 of this step, then (`more`) columns and rows of the next. An even step of 8 rows by 12 columns is
+//      fmla    v0.4s, v26.4s, v24.s[0]
+//      fmla    v1.4s, v27.4s, v24.s[0]
+//      fmla    v2.4s, v28.4s, v24.s[0]
+//      fmla    v3.4s, v26.4s, v24.s[1]
+//      ldr     q25, [x10], #16                 and so on to
+//      fmla    v23.4s, v28.4s, v25.s[3]
 .macro STEP odd, more
         .set    N, 0
     .rept ROWS * VECTORS
@@ -103,12 +109,13 @@
     .endr
 .endm
 
-.macro TILE rows_, vectors
+// ROWS, VECTORS and HALVES tell the macros above which tile is in work.
+.macro TILE rows_, vectors, a55
         .set    ROWS, \rows_
         .set    VECTORS, \vectors
         .set    HALVES, 0
     .if (ROWS * VECTORS) >= 12          // a smaller tile has no room for them
-        .set    HALVES, A55
+        .set    HALVES, \a55
     .endif
         SCHEDULE
         mov     x10, x0
@@ -133,46 +140,44 @@
 .endm
 
 // A block of rows: tiles of 12 columns, then perhaps one of 8 or 4.
-.macro BLOCK height
+.macro BLOCK height, a55
         mov     x7, x1
         mov     x9, x4
 3:      subs    x9, x9, #12
         b.lt    4f
-        TILE    \height, 3
+        TILE    \height, 3, \a55
         b       3b
 4:      cmn     x9, #4
         b.lt    5f
-        TILE    \height, 2
+        TILE    \height, 2, \a55
         b       6f
 5:      cmn     x9, #8
         b.lt    6f
-        TILE    \height, 1
+        TILE    \height, 1, \a55
 6:
 .endm
 
 // Blocks of 8 rows, then perhaps one of 4.
-.macro PRODUCT
+.macro PRODUCT a55
         SAVE_VECTORS
 7:      subs    x3, x3, #8
         b.lt    8f
-        BLOCK   8
+        BLOCK   8, \a55
         add     x0, x0, x5, lsl #5
         b       7b
 8:      cmn     x3, #4
         b.lt    9f
-        BLOCK   4
+        BLOCK   4, \a55
 9:      RESTORE_VECTORS
         ret
 .endm
 
 FUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
-        .set    A55, 0
-        PRODUCT
+        PRODUCT 0
 ENDFUNC vrk3_sgemm_nchw_kernel_armv8_m2n3
 
 FUNC sgemm_nchw_a55, .hidden
-        .set    A55, 1
-        PRODUCT
+        PRODUCT 1
 ENDFUNC sgemm_nchw_a55
 
 // The same with 32-bit counts.

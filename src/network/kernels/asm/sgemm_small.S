@@ -39,7 +39,7 @@ FUNC sgemm_small_kernel_armv8_\name, \hidden
 6:
     .if \tail
         add     x13, x12, #160
-      .ifc \core\tail, a556
+      .ifc \core-\tail, a55-6
         TILE_IN_ORDER a55, 6, \form
       .else
         TILE_8  \tail, \form

@@ -11,11 +11,11 @@
 // step (4 rows: an even and an odd step in turn); v26 to v28 columns of an even step, v29 to v31 of an odd one.
 #include "asm_common.inc"
 
-// A depth step, `odd` or not; with `more` the operands of the next one are loaded.
-.macro STEP op, odd, more
+// A depth step of 4 * quads rows, `odd` or not; with `more` the operands of the next one are loaded.
+.macro STEP quads, op, odd, more
         .set    N, 0
-    .rept 12 * QUADS
-      .if QUADS == 2
+    .rept 12 * \quads
+      .if \quads == 2
         .set    ROW_VECTOR, 24 + N / 12
         .if N == 0
         NEXT    25, x10
@@ -37,7 +37,6 @@
 .endm
 
 .macro PRODUCT name, quads
-        .set    QUADS, \quads
 FUNC \name
         SAVE_VECTORS
         add     x8, x5, x6
@@ -50,29 +49,29 @@ FUNC \name
         NEXT    26, x7
         NEXT    27, x7
         NEXT    28, x7
-        STEP    FMUL_, 0, 1
+        STEP    \quads, FMUL_, 0, 1
         subs    x11, x11, #2
         b.eq    2f
-1:      STEP    FMA_, 1, 1
+1:      STEP    \quads, FMA_, 1, 1
         subs    x11, x11, #2
-        STEP    FMA_, 0, 1
+        STEP    \quads, FMA_, 0, 1
         b.ne    1b
 2:      cbz     x6, 3f
-        STEP    FMA_, 1, 1
-        STEP    FMA_, 0, 0
+        STEP    \quads, FMA_, 1, 1
+        STEP    \quads, FMA_, 0, 0
         b       4f
-3:      STEP    FMA_, 1, 0
+3:      STEP    \quads, FMA_, 1, 0
 4:
         .set    N, 0
-    .rept 12 * QUADS
+    .rept 12 * \quads
         STQ     %(N), x2, %(16 * N)
         .set    N, N + 1
     .endr
-        add     x2, x2, #192 * QUADS
+        add     x2, x2, #192 * \quads
         subs    x9, x9, #12
         b.ne    6b
         add     x0, x0, x8
-        subs    x3, x3, #4 * QUADS
+        subs    x3, x3, #4 * \quads
         b.ne    5b
         RESTORE_VECTORS
         ret
