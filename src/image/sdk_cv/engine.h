@@ -17,6 +17,7 @@ namespace sdk_cv {
 // than 0 fails the operation, and the log gets `failure`.
 template <class Key, class... Args>
 struct EngineFunction {
+  using KeyType = Key;
   std::initializer_list<Key> keys;
   int (*run)(const IMat& in, IMat& out, Args... args);
   const char* failure = "the engine failed";

@@ -1,31 +1,46 @@
 #include "image/sdk_cv/operations.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <optional>
-#include <string>
 #include <utility>
 
 #include "base/check.h"
-#include "image/sdk_cv/engine.h"
+#include "image/sdk_cv/engine_call.h"
 #include "image/sdk_cv/formats.h"
 
 namespace sdk_cv {
 namespace {
 
-// Where an operation finds its functions, and the setting that binds it to an engine.
-template <class Key, class... Params>
-struct Operation {
-  const char* name;
-  Table<Key, Params...> ImageEngine::*table;
-  const ImageEngine* Context::*setting;
-};
+void CheckSameKind(const IMat& in, const IMat& out) {
+  base::Check(in.IsImage() && in.Format() == out.Format() && in.Number() == out.Number(),
+              "in.Format() != PixelFormat::PIX_FMT_NONE && in.Format() == out.Format() && in.Number() == out.Number()");
+}
 
-template <class Key, class... Params>
-Operation(const char*, Table<Key, Params...> ImageEngine::*, const ImageEngine* Context::*)
-    -> Operation<Key, Params...>;
+}  // namespace
 
+// Resizing shows what an operation is. Every engine has a table `resize` of functions, each with the formats that it
+// serves. FindEngineFunction takes one for the format of the image. RunInto and RunNew call it, on the device of its
+// engine.
 constexpr Operation kResize{"resize", &ImageEngine::resize, &Context::engine_resize};
+
+void Resize(const IMat& in, IMat& out, InterpType interp, IMatDevice device) {
+  CheckSameKind(in, out);
+  if (in.Rows() == out.Rows() && in.Cols() == out.Cols()) return in.CopyTo(out);
+  const auto choice = FindEngineFunction(kResize, in.Format(), device);
+  RunInto(choice, in, out, interp);
+}
+
+IMat Resize(const IMat& in, int dst_width, int dst_height, InterpType interp, IMatDevice device, int* status) {
+  base::Check(in.IsImage() && dst_width > 0 && dst_height > 0,
+              "in.Format() != PixelFormat::PIX_FMT_NONE && dst_width > 0 && dst_height > 0");
+  if (dst_height == in.Rows() && dst_width == in.Cols()) return Unchanged(in, status);
+  const auto choice = FindEngineFunction(kResize, in.Format(), device);
+  return RunNew(choice, in, Size{dst_width, dst_height}, in.Format(), status, interp);
+}
+
+// The other operations go the same way. They have tables of their own, and more conditions.
+namespace {
+
 constexpr Operation kCrop{"crop", &ImageEngine::crop, &Context::engine_crop};
 constexpr Operation kRotate{"rotate", &ImageEngine::rotate, &Context::engine_rotate};
 constexpr Operation kFlip{"flip", &ImageEngine::flip, &Context::engine_flip};
@@ -41,118 +56,7 @@ constexpr Operation kZscoreNormalize{"zscore_normalize", &ImageEngine::zscore_no
 constexpr Operation kGaussianBlur{"gaussian_blur", &ImageEngine::gaussian_blur, &Context::engine_gaussian_blur};
 constexpr Operation kRemap{"remap", &ImageEngine::remap, &Context::engine_remap};
 
-template <class Key, class... Params>
-const EngineFunction<Key, Params...>* FindIn(const Table<Key, Params...>& table, const Key& key) {
-  for (const auto& function : table) {
-    for (const Key& served : function.keys) {
-      if (served == key) return &function;
-    }
-  }
-  return nullptr;
-}
-
-// A function for the key, its engine, and the device that the engine works on.
-template <class Key, class... Params>
-struct Choice {
-  const EngineFunction<Key, Params...>* function;
-  const ImageEngine* engine;
-  IMatDevice device;
-};
-
-template <class Key, class... Params>
-Choice<Key, Params...> FindEngineFunction(const Operation<Key, Params...>& operation, const Key& key,
-                                          IMatDevice device) {
-  const Context& context = Context::Instance();
-  const auto find = [&](const ImageEngine& engine) { return FindIn(engine.*operation.table, key); };
-  if (!find(FastcvCpuEngine()) && !find(InternalCpuEngine()) && !find(VrkcvCpuEngine())) {
-    std::fprintf(stderr, "key missing in %s map\n", operation.name);
-    base::Check(false, "0");
-  }
-  if (const ImageEngine* engine = context.*operation.setting) {
-    const auto* function = find(*engine);
-    if (!function) {
-      std::fprintf(stderr, "engine_%s set to %s in context, but missing in %s map\n", operation.name,
-                   engine->name.c_str(), operation.name);
-      base::Check(false, "0");
-    }
-    base::Check(device == DEV_DEFAULT || device == engine->support_devices[0], "device == engine->SupportDevices()[0]");
-    return {function, engine, engine->support_devices[0]};
-  }
-  for (const ImageEngine* engine : context.engines) {
-    if (device != DEV_DEFAULT && device != engine->support_devices[0]) continue;
-    if (const auto* function = find(*engine)) return {function, engine, engine->support_devices[0]};
-  }
-  std::fprintf(stderr, "no appropriate engine found for %s\n", operation.name);
-  base::FailCheck("0", base::Place::Here());
-}
-
-// The image itself when it is on the engine's device, else a copy there.
-template <class Choice>
-IMat MoveTo(const Choice& choice, const IMat& m) {
-  IMat moved = m.Device() == choice.device ? m : m.To(choice.device, StepMode::kDefault);
-  moved.Sync(choice.engine->device_side);
-  return moved;
-}
-
-void KeepAlive(IMat& out, const IMat& input) { out.AddDependency(input); }
-void KeepAlive(IMat&, const auto&) {}
-
-// Runs the function. `out` and images among the further arguments are on the engine's device.
-template <class Key, class... Params, class... Args>
-void Run(const Choice<Key, Params...>& choice, const IMat& in, IMat& out, int* status, const Args&... args) {
-  const auto& [function, engine, device] = choice;
-  const IMat source = MoveTo(choice, in);
-  out.Sync(engine->device_side);
-  if (function->run(source, out, args...) != 0) {
-    base::FailCheck(("!\"" + std::string(function->failure) + "\"").c_str(), base::Place::Here());
-  }
-  const bool goes_on = engine->asynchronous && status && *status != 0;
-  if (goes_on) {
-    if (&in != &out) KeepAlive(out, source);
-    (KeepAlive(out, args), ...);
-  } else {
-    if (engine->asynchronous) Context::Instance().Device(device).Synchronize();
-    if (status) *status = 0;
-  }
-  out.SyncWrite(engine->device_side, goes_on);
-}
-
-template <class Choice, class... Args>
-void RunInto(const Choice& choice, const IMat& in, IMat& out, const Args&... args) {
-  IMat target = out.Device() == choice.device ? out : out.CreateLike(choice.device, StepMode::kDefault);
-  Run(choice, in, target, nullptr, args...);
-  if (out.Device() != choice.device) target.CopyTo(out);
-}
-
-// Runs into a new image of `size` and `format`, or into a tensor like `in` when there is no format.
-template <class Choice, class... Args>
-IMat RunNew(const Choice& choice, const IMat& in, Size size, PixelFormat format, int* status, const Args&... args) {
-  IMat out(choice.device, in.Number(), size.height, size.width, format, DefaultSteps(), in.Separate());
-  Run(choice, in, out, status, args...);
-  return out;
-}
-
-template <class Choice, class... Args>
-IMat RunNew(const Choice& choice, const IMat& in, const DimArray& dims, ElementType type, int* status,
-            const Args&... args) {
-  IMat out(choice.device, dims, type, DefaultSteps(), in.Separate());
-  Run(choice, in, out, status, args...);
-  return out;
-}
-
 Size SizeOf(const IMat& m) { return {m.Cols(), m.Rows()}; }
-
-IMat Unchanged(const IMat& in, int* status) {
-  if (status) *status = 2;
-  return in;
-}
-
-// ---- What single operations ask for ----
-
-void CheckSameKind(const IMat& in, const IMat& out) {
-  base::Check(in.IsImage() && in.Format() == out.Format() && in.Number() == out.Number(),
-              "in.Format() != PixelFormat::PIX_FMT_NONE && in.Format() == out.Format() && in.Number() == out.Number()");
-}
 
 void CheckWindow(const IMat& in, int left, int top, int right, int bottom) {
   base::Check(in.IsImage() && left >= 0 && top >= 0 && right <= in.Cols() && bottom <= in.Rows() && left < right &&
@@ -258,20 +162,6 @@ IMat CvtColor(const IMat& in, PixelFormat format, IMatDevice device, int* status
               "in.Format() != PixelFormat::PIX_FMT_NONE && dst_fmt != PixelFormat::PIX_FMT_NONE");
   if (format == in.Format()) return Unchanged(in, status);
   return RunNew(FindEngineFunction(kCvt, {in.Format(), format}, device), in, SizeOf(in), format, status);
-}
-
-void Resize(const IMat& in, IMat& out, InterpType interp, IMatDevice device) {
-  CheckSameKind(in, out);
-  if (in.Rows() == out.Rows() && in.Cols() == out.Cols()) return in.CopyTo(out);
-  RunInto(FindEngineFunction(kResize, in.Format(), device), in, out, interp);
-}
-
-IMat Resize(const IMat& in, int dst_width, int dst_height, InterpType interp, IMatDevice device, int* status) {
-  base::Check(in.IsImage() && dst_width > 0 && dst_height > 0,
-              "in.Format() != PixelFormat::PIX_FMT_NONE && dst_width > 0 && dst_height > 0");
-  if (dst_height == in.Rows() && dst_width == in.Cols()) return Unchanged(in, status);
-  return RunNew(FindEngineFunction(kResize, in.Format(), device), in, Size{dst_width, dst_height}, in.Format(), status,
-                interp);
 }
 
 void Crop(const IMat& in, int left, int top, IMat& out, IMatDevice device) {
