@@ -35,23 +35,26 @@ bool IsTooLarge(uint32_t format, int64_t stride, int height) {
   return stride > kMaxBytes || ImageBytes(format, stride, height) > kMaxBytes;
 }
 
-enum class Filling { kZeros, kNone };
+struct ImageRequest {
+  cv_pixel_format format;
+  int width, height;
+  int count = 1;
+  cv_device_t device = CV_DEVICE_CPU;
+  bool zeroed = true;
+};
 
-int Allocate(int count, int width, int height, int strict, cv_pixel_format format, cv_device_t device, Filling filling,
-             cv_image_t** out) {
+int Allocate(const ImageRequest& request, cv_image_t** out) {
+  const auto& [format, width, height, count, device, zeroed] = request;
   if (IsSubsampled(format) && (width % 2 || height % 2)) return CV_E_MODEL_FAILED;
   if (width < 1 || height < 1 || count < 0 || !out || device != CV_DEVICE_CPU) return CV_E_INVALID_ARGUMENT;
   const int64_t stride = PackedStride(format, width);
-  if (stride == 0) {
-    if (strict) throw kvsdk::core::CV_Common_DEV_Exception("cv_image_allocate_ex allocate error", -1);
-    return CV_E_INVALID_PIXEL_FORMAT;
-  }
+  if (stride == 0) return CV_E_INVALID_PIXEL_FORMAT;
   if (IsTooLarge(format, stride, height)) return CV_E_OUT_OF_MEMORY;
   ImagePtr image(new (std::nothrow) cv_image_t{});
   if (!image) return CV_E_OUT_OF_MEMORY;
   image->count = count ? count : 1;
   const size_t bytes = ImageBytes(format, stride, height);
-  image->data = filling == Filling::kZeros ? std::calloc(image->count, bytes) : std::malloc(image->count * bytes);
+  image->data = zeroed ? std::calloc(image->count, bytes) : std::malloc(image->count * bytes);
   if (!image->data) return CV_E_OUT_OF_MEMORY;
   image->pixel_format = format;
   image->width = width;
@@ -85,11 +88,15 @@ int ExamineImage(const cv_image_t* image) {
 
 int cv_image_allocate_ex(int count, int width, int height, int strict, cv_pixel_format format, cv_device_t device,
                          cv_image_t** out) {
-  return Allocate(count, width, height, strict, format, device, Filling::kZeros, out);
+  const int code =
+      Allocate({.format = format, .width = width, .height = height, .count = count, .device = device}, out);
+  if (strict && code == CV_E_INVALID_PIXEL_FORMAT)
+    throw kvsdk::core::CV_Common_DEV_Exception("cv_image_allocate_ex allocate error", -1);
+  return code;
 }
 
 int AllocateUnfilledImage(int width, int height, cv_pixel_format format, cv_image_t** out) {
-  return Allocate(1, width, height, 0, format, CV_DEVICE_CPU, Filling::kNone, out);
+  return Allocate({.format = format, .width = width, .height = height, .zeroed = false}, out);
 }
 
 int cv_image_allocate_one(int width, int height, int, cv_pixel_format format, cv_image_t** out) {
@@ -97,7 +104,7 @@ int cv_image_allocate_one(int width, int height, int, cv_pixel_format format, cv
 }
 
 int cv_image_allocate(int width, int height, cv_pixel_format format, cv_image_t** out) {
-  return cv_image_allocate_ex(1, width, height, 0, format, CV_DEVICE_CPU, out);
+  return Allocate({.format = format, .width = width, .height = height}, out);
 }
 
 void cv_image_release(cv_image_t* image) {
