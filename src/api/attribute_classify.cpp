@@ -112,8 +112,9 @@ void DecodeGender(const base::ApiLog& log, ClassifyHandle& handle, const cv_attr
   static unsigned decisions = 0;  // behind face_sdk_mutex
   const cv_attribute_label_t& likeliest = category.labels[category.label_index];
   const float score = category.labels[1].score;
-  log(1, "attribute_test_1 face id:%d index:%u gender:%s score:%.2lf score2:%f\n", face.id, decisions++,
-      likeliest.label, likeliest.score, score);
+  log(1, "attribute_test_1 face id:%d index:%u gender:%s score:%.2lf score2:%f\n", face.id, decisions, likeliest.label,
+      likeliest.score, score);
+  ++decisions;
   const auto [voted, mean] =
       add_cache(face.id, category.category, likeliest.label, handle.cache_length, handle.attribute_cache, score);
   log(1, "attribute_face_id:%d gender:%s score:%.2lf\n", face.id, voted.c_str(), mean);
@@ -213,7 +214,8 @@ int ClassifyFaces(const base::ApiLog& log, ClassifyHandle& handle, const Working
   const EndOfFrame end{handle};
   for (const cv_face_result_t& face : faces) {
     handle.face_ids.push_back(face.id);
-    if (const int code = ClassifyFace(log, handle, frame, face, out++)) return code;
+    if (const int code = ClassifyFace(log, handle, frame, face, out)) return code;
+    ++out;
   }
   return CV_OK;
 }

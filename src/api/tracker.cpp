@@ -118,8 +118,10 @@ void RefineMouth(const base::ApiLog& log, const cv_face_landmarks_t& fine, bool 
   if (moved / (kEnd - kFirst) >= 0.15f && !at_once) return;
   log(1, "reset return react landmarks\n");
   for (int i = kFirst; i < kEnd; ++i) {
-    points[i].x = face.points_ext[i].x = fine.points[i].x;
-    points[i].y = face.points_ext[i].y = fine.points[i].y;
+    const float x = fine.points[i].x, y = fine.points[i].y;
+    points[i].x = x;
+    points[i].y = y;
+    face.points_ext[i] = {x, y};
   }
 }
 

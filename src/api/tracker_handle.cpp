@@ -184,7 +184,8 @@ void cv_face_reset_tracker(cv_handle_t handle) {
     log(1, "FACE_SDK cv_face_reset_tracker in >>>>>>>>>>>>>>>>>>>>:%p\n", handle);
     auto* tracker = FromHandle<TrackerHandle>(handle);
     if (!tracker) return;
-    tracker->last_width = tracker->last_height = 0;
+    tracker->last_width = 0;
+    tracker->last_height = 0;
     cv_common_tracking_compact_reset(tracker->tracker, 1);
     tracker->frame_counter = 0;
     tracker->reset_pending = true;

@@ -23,7 +23,10 @@ Box DecodeBox(const Box& box, float dx, float dy, float dw, float dh, float extr
   return {x.low, y.low, x.high, y.high};
 }
 
-float ClampEdge(float edge, float low, float high) { return edge < low ? low : edge > high ? high : edge; }
+float ClampEdge(float edge, float low, float high) {
+  if (edge < low) return low;
+  return edge > high ? high : edge;
+}
 
 }  // namespace
 

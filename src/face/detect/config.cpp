@@ -117,7 +117,8 @@ void ReadAnchors(const Json& value, P& params) {
 bool ParseVostrelParameters(const std::string&, std::istream& in, void* context) {
   const auto json = Json::Parse(in);
   if (!json) return false;
-  P& params = *static_cast<P*>(context) = P();
+  P& params = *static_cast<P*>(context);
+  params = P();
   const Json& top = *json;
 
   ReadFields(top, kFields, params);

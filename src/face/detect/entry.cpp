@@ -45,9 +45,9 @@ int cv_common_detection_vostrel_create(protector::ModelLoader* loader, FaceDetec
 }
 
 int cv_common_detection_vostrel_create_with_mode(protector::ModelLoader* loader, int mode, FaceDetector** detector) {
-  return mode == 0   ? Create<Vostrel>(loader, detector)
-         : mode == 1 ? Create<kvsdk::detection::DetectorVostrelLicenseAdapter>(loader, detector)
-                     : CV_E_INVALID_ARGUMENT;
+  if (mode == 0) return Create<Vostrel>(loader, detector);
+  if (mode == 1) return Create<kvsdk::detection::DetectorVostrelLicenseAdapter>(loader, detector);
+  return CV_E_INVALID_ARGUMENT;
 }
 
 int cv_common_detection_vostrel_create_from_file(const char* model_path, FaceDetector** detector) {
@@ -127,6 +127,6 @@ int cv_common_detection_get_model_family(protector::ModelLoader* loader, int* fa
     *family = 1;
     return CV_OK;
   }
-  return has("Vostrel") && ReadParameterEntry(*loader, "parameters", ParseDetectorFamily, family) ? CV_OK
-                                                                                                  : CV_E_MODEL_FAILED;
+  if (!has("Vostrel")) return CV_E_MODEL_FAILED;
+  return ReadParameterEntry(*loader, "parameters", ParseDetectorFamily, family) ? CV_OK : CV_E_MODEL_FAILED;
 }

@@ -125,15 +125,25 @@ ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool ne
   return canvas;
 }
 
+int PixelBytes(uint32_t format) {
+  switch (format) {
+    case CV_PIX_FMT_GRAY8:
+      return 1;
+    case CV_PIX_FMT_BGR888:
+      return 3;
+    case CV_PIX_FMT_BGRA8888:
+      return 4;
+    default:
+      return 0;
+  }
+}
+
 int ResizeNearest(const cv_image_t* source, cv_image_t* target) {
   if (source->pixel_format != target->pixel_format) {
     std::fputs("Input image pixel format mismatch.", stderr);
     return CV_E_OPERATION_FAILED;
   }
-  const int size = source->pixel_format == CV_PIX_FMT_GRAY8      ? 1
-                   : source->pixel_format == CV_PIX_FMT_BGRA8888 ? 4
-                   : source->pixel_format == CV_PIX_FMT_BGR888   ? 3
-                                                                 : 0;
+  const int size = PixelBytes(source->pixel_format);
   if (!size) {
     std::fputs("Image pixel_format not supported.", stderr);
     return CV_E_OPERATION_FAILED;

@@ -32,8 +32,10 @@ ResizePlan PlanResize(const std::string& policy, int width, int height, const st
 
 ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool nearest, ImagePtr spare = {});
 
-// Takes the nearest pixels, halves upwards. The images have one format: GRAY8, BGR888 or BGRA8888. Returns 0, or -4
-// with a message on standard error.
+int PixelBytes(uint32_t format);  // of GRAY8, BGR888 and BGRA8888; 0 for other formats
+
+// Takes the nearest pixels, halves upwards. The images have one format, which PixelBytes knows. Returns 0, or -4 with a
+// message on standard error.
 int ResizeNearest(const cv_image_t* source, cv_image_t* target);
 
 // GRAY8 and BGR888 always work, NV21 without scale factor and filling up. CV_Common_Exception with code -4 for settings

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "face/detect/input.h"
 #include "image/cimage/image.h"
 
 namespace kvsdk {
@@ -54,7 +55,7 @@ CenterScores ComputeRectCenterScores(const cv_rect_t& face, const cv_rect_t& reg
 }
 
 int ChannelCount(uint32_t format) {
-  return format <= CV_PIX_FMT_NV21 ? 1 : format == CV_PIX_FMT_BGRA8888 ? 4 : format == CV_PIX_FMT_BGR888 ? 3 : 0;
+  return format <= CV_PIX_FMT_NV21 ? 1 : detection::PixelBytes(format);  // of 4:2:0 images, the luma
 }
 
 // Of two faces in a region: the darker one when it is clearly darker, else the lower one when their places differ.
@@ -79,7 +80,10 @@ int BestOfMany(const std::vector<cv_rect_t>& faces, const cv_rect_t& region) {
       offsets.push_back((static_cast<float>(face.top) + static_cast<float>(face.bottom)) * 0.5f);
     const float mean = std::accumulate(offsets.begin(), offsets.end(), 0.0f) / count;
     float sum = 0;
-    for (float& offset : offsets) sum += std::abs(offset -= mean);
+    for (float& offset : offsets) {
+      offset -= mean;
+      sum += std::abs(offset);
+    }
     const auto [highest, lowest] = std::minmax_element(offsets.begin(), offsets.end());
     const auto limit = [&](float offset) { return 1.25 * (sum - std::abs(offset)) / (count - 1); };
     if (std::abs(*lowest) > limit(*lowest) && std::abs(*highest) < limit(*highest))

@@ -187,8 +187,10 @@ std::vector<DetectionRecord> VostrelCore::RcnnDetect(const std::vector<Detection
   for (const DetectionRecord& face : faces) {
     DrawPatch(Part(colour, ToRect(face)), patch.get());
     const uint8_t* pixel = cv_image_get_data(patch.get(), 0);
-    for (int c = 0; c < 3; ++c)
-      for (int i = 0; i < side * side; ++i) *input++ = pixel[3 * i + c] - stage2->image_means[c];
+    for (int c = 0; c < 3; ++c) {
+      for (int i = 0; i < side * side; ++i) input[i] = pixel[3 * i + c] - stage2->image_means[c];
+      input += side * side;
+    }
   }
   const Blobs outputs = stage2->net->Run(inputs, false);
   if (outputs.empty()) return {};

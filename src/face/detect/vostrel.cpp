@@ -20,7 +20,8 @@ int Brightness(const cv_image_t& image) {
 // How dark an image is, as in `equalize_mode`.
 uint32_t Darkness(const cv_image_t& image, const VostrelParameters& params) {
   const int mean = Brightness(image);
-  return mean >= params.equalize_threshold ? 0 : mean >= params.equalize_threshold2 ? 1 : 2;
+  if (mean >= params.equalize_threshold) return 0;
+  return mean >= params.equalize_threshold2 ? 1 : 2;
 }
 
 bool HasLuma(const cv_image_t& image) { return image.pixel_format <= CV_PIX_FMT_NV21; }
@@ -75,13 +76,16 @@ bool VostrelCore::Open(protector::ModelLoader& loader, float* threshold) {
   if (initialized) return false;
   initialized = LoadNetworks(loader) && LoadLaterStages(loader);
   if (initialized)
-    *threshold = filter_net ? params.filter_thres_low2
-                 : stage2   ? stage2->nms_threshold
-                 : det_net  ? params.det_thres_low2
-                            : params.rpn_thres_low2;
+    *threshold = LastThreshold();
   else
     *this = VostrelCore();
   return initialized;
+}
+
+float VostrelCore::LastThreshold() const {
+  if (filter_net) return params.filter_thres_low2;
+  if (stage2) return stage2->nms_threshold;
+  return det_net ? params.det_thres_low2 : params.rpn_thres_low2;
 }
 
 void VostrelCore::EqualizeIfDark(cv_image_t* image) {
@@ -138,9 +142,13 @@ std::vector<DetectionRecord> VostrelCore::RunStages(const cv_image_t& working, c
   const BoxSizes sizes{static_cast<float>(working.width), static_cast<float>(working.height),
                        static_cast<float>(plan.width), static_cast<float>(plan.height)};
   const float threshold = Choose(params.rpn_thres, params.rpn_thres_low, params.rpn_thres_low2);
-  std::vector<DetectionRecord> faces = params.rpn_output_num == 1 ? RpnPost(params, outputs, sizes)
-                                       : params.all_in_one        ? AllInOnePost(params, *rpn_net, sizes, threshold)
-                                                                  : MultiLevelRpnPost(params, *rpn_net, sizes);
+  std::vector<DetectionRecord> faces;
+  if (params.rpn_output_num == 1)
+    faces = RpnPost(params, outputs, sizes);
+  else if (params.all_in_one)
+    faces = AllInOnePost(params, *rpn_net, sizes, threshold);
+  else
+    faces = MultiLevelRpnPost(params, *rpn_net, sizes);
   if (!params.rpn_only && !faces.empty()) faces = RefineProposals(faces, plan.factor);
   if (stage2) faces = RcnnDetect(faces, working);
   if (params.filter) faces = Filter(faces, working);

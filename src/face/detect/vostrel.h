@@ -52,11 +52,13 @@ struct VostrelCore : VostrelModel {
   uint32_t equalize_mode = 0;
   // The threshold that serves it.
   float Choose(float bright, float low, float low2) const {
-    return equalize_mode == 0 ? bright : equalize_mode == 1 ? low : low2;
+    if (equalize_mode == 0) return bright;
+    return equalize_mode == 1 ? low : low2;
   }
 
  private:
   bool LoadLaterStages(protector::ModelLoader& loader);
+  float LastThreshold() const;
   std::vector<DetectionRecord> RunStages(const cv_image_t& working, const cv_image_t& picture, const ResizePlan& plan);
 };
 

@@ -25,7 +25,8 @@ bool DetectorVostrelProTemp::Init(protector::ModelLoader& loader) {
     return false;
   }
   params.is_int8 = false;
-  params.input_tensor_type = params.size_divisor = 0;
+  params.input_tensor_type = 0;
+  params.size_divisor = 0;
   params.image_scale_factor = 1;
   threshold = params.rpn_only ? params.rpn_thres_low2 : params.det_thres_low2;
   return true;

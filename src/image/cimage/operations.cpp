@@ -65,15 +65,19 @@ void StretchGray16(const uint8_t* src, ptrdiff_t src_stride, uint8_t* dst, ptrdi
   const int64_t count = int64_t{width} * height, skip = count / 10000;
   const auto at_rank = [&](int64_t rank) {
     int v = 0;
-    while (rank >= histogram[v]) rank -= histogram[v++];
+    while (rank >= histogram[v]) {
+      rank -= histogram[v];
+      ++v;
+    }
     return v;
   };
   const int low = at_rank(skip), high = at_rank(count - 1 - skip);
+  const auto stretched = [=](int v) {
+    if (v <= low) return 0;
+    return v >= high ? 255 : (v - low) * 255 / (high - low);
+  };
   for (int y = 0; y < height; ++y) {
-    for (int x = 0; x < width; ++x) {
-      const int v = value(x, y);
-      dst[y * dst_stride + x] = v <= low ? 0 : v >= high ? 255 : (v - low) * 255 / (high - low);
-    }
+    for (int x = 0; x < width; ++x) dst[y * dst_stride + x] = stretched(value(x, y));
   }
 }
 
@@ -176,10 +180,14 @@ int cv_common_warp_image_by_points(const cv_image_t* src, const float* src_point
     };
     float matrix[3][3];
     imgbase::AffineImage::getRigidTransform(points(src_points), points(ref_points), matrix);
-    const auto warp = format == CV_PIX_FMT_GRAY8    ? WarpImages<uint8_t>
-                      : format == CV_PIX_FMT_BGR888 ? WarpImages<imgbase::Pixel_BGR_888>
-                                                    : WarpImages<imgbase::Pixel_RGBA_8888>;
-    warp(src, dst, matrix[0], border_mode);
+    switch (format) {
+      case CV_PIX_FMT_GRAY8:
+        return WarpImages<uint8_t>(src, dst, matrix[0], border_mode);
+      case CV_PIX_FMT_BGR888:
+        return WarpImages<imgbase::Pixel_BGR_888>(src, dst, matrix[0], border_mode);
+      default:
+        return WarpImages<imgbase::Pixel_RGBA_8888>(src, dst, matrix[0], border_mode);
+    }
   });
 }
 

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <span>
 #include <string>
+#include <type_traits>
 
 #include "base/check.h"
 #include "image/sdk_cv/engine.h"
@@ -77,8 +78,10 @@ IMat MoveTo(const Choice<Function>& choice, const IMat& m) {
   return moved;
 }
 
-inline void KeepAlive(IMat& out, const IMat& input) { out.AddDependency(input); }
-void KeepAlive(IMat&, const auto&) {}
+template <class Input>
+void KeepAlive(IMat& out, const Input& input) {
+  if constexpr (std::is_same_v<Input, IMat>) out.AddDependency(input);
+}
 
 // Runs the function. `out` and images among the further arguments are on the engine's device.
 template <class Function, class... Args>

@@ -102,14 +102,17 @@ int ResizeGray16(const IMat& in, IMat& out, InterpType interp) {
   return 0;
 }
 
+imgbase::WarpBorder WarpBorderOf(BorderMode mode) {
+  if (mode == BORDER_REPLICATE) return imgbase::kWarpReplicate;
+  return mode == BORDER_TRANSPARENT ? imgbase::kWarpZero : imgbase::kWarpConstant;
+}
+
 template <class In, class Out = In>
 int Warp(const IMat& in, IMat& out, const Matx<float, 3, 3>& matrix, InterpType interp, BorderMode border_mode,
          const Vec<double, 4>& border_value) {
   base::Check(interp == INTERP_BILINEAR, "type == INTERP_BILINEAR");
   CheckContiguous(in, out);
-  const auto border = border_mode == BORDER_REPLICATE     ? imgbase::kWarpReplicate
-                      : border_mode == BORDER_TRANSPARENT ? imgbase::kWarpZero
-                                                          : imgbase::kWarpConstant;
+  const imgbase::WarpBorder border = WarpBorderOf(border_mode);
   Out outside;
   if constexpr (std::is_same_v<Out, float>) {
     outside = static_cast<float>(border_value[0]);

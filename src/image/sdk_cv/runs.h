@@ -15,7 +15,8 @@ void ForRuns(const IMat& in, const IMat& out, Run run) {
   size_t outer = steps.size();  // the dimensions before this one are walked
   size_t count = 1;
   while (outer > 1 && steps[outer - 1] == dense[outer - 1] && out_steps[outer - 1] == out_dense[outer - 1]) {
-    count *= in.Dim(--outer);
+    --outer;
+    count *= in.Dim(outer);
   }
   size_t runs = 1;
   for (size_t dim = 1; dim < outer; ++dim) runs *= in.Dim(dim);
@@ -24,8 +25,9 @@ void ForRuns(const IMat& in, const IMat& out, Run run) {
       const uint8_t* from = in.Data(i);
       uint8_t* to = out.Data(i);
       size_t rest = k;
-      for (size_t dim = outer - 1; dim > 0; rest /= in.Dim(dim--)) {
+      for (size_t dim = outer - 1; dim > 0; --dim) {
         const ptrdiff_t index = rest % in.Dim(dim);
+        rest /= in.Dim(dim);
         from += index * steps[dim];
         to += index * out_steps[dim];
       }

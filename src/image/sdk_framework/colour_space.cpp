@@ -61,17 +61,21 @@ void hsvToRgbPixel(uint8_t h, uint8_t s, uint8_t v, uint8_t* r, uint8_t* g, uint
   const uint8_t sectors[][3] = {{v, t, p}, {q, v, p}, {p, v, t}, {p, q, v}, {t, p, v}, {v, p, q}};
   const uint8_t gray[] = {v, v, v};
   const uint8_t* rgb = s == 0 ? gray : sectors[sector];
-  *r = rgb[0], *g = rgb[1], *b = rgb[2];
+  *r = rgb[0];
+  *g = rgb[1];
+  *b = rgb[2];
 }
 
 void rgbToHsvPixel(uint8_t r, uint8_t g, uint8_t b, uint8_t* h, uint8_t* s, uint8_t* v) {
   const int max = std::max({r, g, b}), range = max - std::min({r, g, b});
   const int saturation = max == 0 ? 0 : range * 255 / max;
-  int hue = 0;
-  if (saturation != 0) {
-    hue = max == r ? 43 * (g - b) / range : max == g ? 85 + 43 * (b - r) / range : 171 + 43 * (r - g) / range;
-  }
-  *h = static_cast<uint8_t>(hue);
+  const auto hue = [&] {
+    if (saturation == 0) return 0;
+    if (max == r) return 43 * (g - b) / range;
+    if (max == g) return 85 + 43 * (b - r) / range;
+    return 171 + 43 * (r - g) / range;
+  };
+  *h = static_cast<uint8_t>(hue());
   *s = static_cast<uint8_t>(saturation);
   *v = static_cast<uint8_t>(max);
 }
@@ -98,7 +102,9 @@ void rgbToLabPixelFloat(float r, float g, float b, float* l, float* a, float* la
 
 void labToRgbPixelFloat(float l, float a, float lab_b, float* r, float* g, float* b) {
   const Triple rgb = LabToRgb(l * 255 * (100.0f / 255), a * 255 - 128, lab_b * 255 - 128);
-  *r = rgb.x, *g = rgb.y, *b = rgb.z;
+  *r = rgb.x;
+  *g = rgb.y;
+  *b = rgb.z;
 }
 
 void rgbToLabPixel(uint8_t r, uint8_t g, uint8_t b, uint8_t* l, uint8_t* a, uint8_t* lab_b) {
@@ -111,7 +117,9 @@ void rgbToLabPixel(uint8_t r, uint8_t g, uint8_t b, uint8_t* l, uint8_t* a, uint
 
 void labToRgbPixel(uint8_t l, uint8_t a, uint8_t lab_b, uint8_t* r, uint8_t* g, uint8_t* b) {
   const Triple rgb = LabToRgb(l * (100.0f / 255), a - 128.0f, lab_b - 128.0f);
-  *r = LowByte(rgb.x * 255), *g = LowByte(rgb.y * 255), *b = LowByte(rgb.z * 255);
+  *r = LowByte(rgb.x * 255);
+  *g = LowByte(rgb.y * 255);
+  *b = LowByte(rgb.z * 255);
 }
 
 void rgbToLabPixelFast(uint8_t r, uint8_t g, uint8_t b, uint8_t* l, uint8_t* a, uint8_t* lab_b) {

@@ -25,11 +25,12 @@ uint8_t& At(Mask& mask, Point p) { return mask.Row(p.y)[p.x]; }
 Contour Trace(Mask& mask, Mask& visits, Point start) {
   Contour contour = {start};
   ++At(visits, start);
+  const auto in_region = [&](Point p) { return Inside(mask, p) && At(mask, p); };
   for (int direction = 0;;) {
     int tries = 0;
-    for (; tries < 4; ++tries, direction = (direction + 1) % 4) {
-      const Point next = Next(contour.back(), direction);
-      if (Inside(mask, next) && At(mask, next)) break;
+    while (tries < 4 && !in_region(Next(contour.back(), direction))) {
+      direction = (direction + 1) % 4;
+      ++tries;
     }
     if (tries == 4) return contour;
     const Point next = Next(contour.back(), direction);

@@ -31,7 +31,8 @@ bool Parallelizer::TakeIndex(int* index) {
   std::unique_lock lock(job_mutex);
   job_condition.wait(lock, [&] { return stop_ || pending > 0; });
   if (stop_) return false;
-  *index = static_cast<int>(--pending);
+  --pending;
+  *index = static_cast<int>(pending);
   return true;
 }
 
@@ -46,7 +47,8 @@ void Parallelizer::Worker(int id) {
     base::Trace(line);
     if (job.fn) job.fn(index, job.arg);
     const std::scoped_lock lock(done_mutex);
-    if (--remaining == 0) done_condition.notify_one();
+    --remaining;
+    if (remaining == 0) done_condition.notify_one();
   }
   std::snprintf(line, sizeof line, "pid %d done\n", id);
   base::Trace(line);

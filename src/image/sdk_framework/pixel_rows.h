@@ -79,10 +79,14 @@ inline void premultiplyBGRARow(const uint8_t* in, uint8_t* out, int width) {
   });
 }
 
+inline int InverseAlpha(int alpha) {  // 65536 / alpha, nearly
+  if (alpha < 2) return alpha * 65535;
+  return alpha == 255 ? 256 : 65536 / alpha;
+}
+
 inline void unpremultiplyBGRARow(const uint8_t* in, uint8_t* out, int width) {
   ForPixels(width, [=](ptrdiff_t i) {
-    const int alpha = in[i + 3];
-    const int inverse = alpha < 2 ? alpha * 65535 : alpha == 255 ? 256 : 65536 / alpha;
+    const int inverse = InverseAlpha(in[i + 3]);
     SetBytes(out + i, 3, [=](ptrdiff_t c) { return std::min(255, in[i + c] * inverse >> 8); });
     out[i + 3] = in[i + 3];
   });

@@ -90,10 +90,14 @@ void img_resize_area_impl_helper(const T* src, T* dst, int* xofs, int* yofs, sho
   const Image<T> out{dstHeight, dstWidth, ptrdiff_t{dstWidth} * cn, dst};
   if (in.Empty() || out.Empty() || cn < 1) return;
   const auto put = [](const imgcore::TapWeights<T>& weights, short* integers, float* floats, size_t i) {
+    const auto write = [&](auto* pairs) {
+      pairs[2 * i] = weights.first;
+      pairs[2 * i + 1] = weights.second;
+    };
     if constexpr (std::is_same_v<T, float>)
-      floats[2 * i] = weights.first, floats[2 * i + 1] = weights.second;
+      write(floats);
     else
-      integers[2 * i] = weights.first, integers[2 * i + 1] = weights.second;
+      write(integers);
   };
   const imgcore::Columns<T> columns(Rule(), srcWidth, dstWidth, cn);
   for (size_t i = 0; i < columns.at.size(); ++i) {
