@@ -97,7 +97,8 @@ TEST(FeatureComparator, MapsScoresByItsPackage) {
   EXPECT_EQ(cv_common_feature_comparator_map_score(nullptr, 0, &mapped), CV_E_INVALID_HANDLE);
   cv_common_feature_comparator_destroy(handle);
 
-  EXPECT_EQ(cv_common_feature_comparator_create(AttributePackage().Played("normal", {}).Open().get(), &handle), -8);
+  EXPECT_EQ(cv_common_feature_comparator_create(AttributePackage().Played("normal", {}).Open().get(), &handle),
+            CV_E_MODEL_FAILED);
   EXPECT_EQ(handle, nullptr);
 }
 

@@ -216,7 +216,7 @@ TEST(FeatureExtractor, HandsOutOnlyWhatTheNetworksAnswered) {
     cv_feature_header_t* record = nullptr;
     const int code = cv_common_feature_extractor_extract_single(extractor.get(), &image, row.permute, &record);
     const FeaturePtr owner(record);
-    ASSERT_EQ(code, row.values.empty() ? -4 : 0) << &row - cases;
+    ASSERT_EQ(code, row.values.empty() ? CV_E_OPERATION_FAILED : CV_OK) << &row - cases;
     ASSERT_EQ(record != nullptr, code == CV_OK);
     if (!record) continue;
     EXPECT_THAT(Values(record), ElementsAreArray(row.values));
@@ -232,16 +232,17 @@ TEST(FeatureExtractor, CutsFacesByTheirLandmarks) {
   TestImage frame = Ramps();
   const UprightFace face, small(21);
   const cv_face_landmarks_t faces[] = {face.record.landmarks, face.record.landmarks, small.record.landmarks};
-  for (const auto& [count, code] : {std::pair{2, 0}, {3, -1}}) {
+  for (const auto& [count, code] : {std::pair{2, CV_OK}, {3, CV_E_INVALID_ARGUMENT}}) {
     cv_feature_header_t** records = nullptr;
     EXPECT_EQ(cv_common_feature_extractor_extract_by_landmarks(extractor.get(), &frame, faces, count, 0, &records),
               code);
     EXPECT_THAT(Values(records[1]), ElementsAre(3, 4));
-    EXPECT_EQ(records[count - 1] == nullptr, code != 0);
+    EXPECT_EQ(records[count - 1] == nullptr, code != CV_OK);
     cv_common_release_array_list(records, count);
   }
   cv_feature_header_t** records = nullptr;
-  EXPECT_EQ(cv_common_feature_extractor_extract_by_landmarks(extractor.get(), &frame, faces, 0, 0, &records), -1);
+  EXPECT_EQ(cv_common_feature_extractor_extract_by_landmarks(extractor.get(), &frame, faces, 0, 0, &records),
+            CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(cv_common_feature_extractor_extract(nullptr, &frame, 0, &records), CV_E_INVALID_HANDLE);
   frame.count = -1;
   EXPECT_EQ(cv_common_feature_extractor_extract(extractor.get(), &frame, 0, &records), CV_E_INVALID_ARGUMENT);

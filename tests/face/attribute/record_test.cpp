@@ -102,7 +102,7 @@ TEST(FeatureRecord, PermutingKeepsTheStepOfEachValue) {
   EXPECT_EQ(cv_common_feature_depermute(Permuted({}).get(), &plain), CV_E_INVALID_ARGUMENT);
   for (float no_step : {512.f, -1.f}) {
     ValuesOf(all.get())[3] = no_step;
-    EXPECT_EQ(cv_common_feature_depermute(all.get(), &plain), -2121269244);
+    EXPECT_EQ(cv_common_feature_depermute(all.get(), &plain), kNoFeatureStep);
   }
   EXPECT_EQ(plain, nullptr);
 }

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "cv_face.h"
 #include "sdk_model/model.h"
 
 inline protector::ShadowBlob Blob(const std::array<int, 4>& shape, const std::vector<float>& values = {}) {
@@ -38,7 +39,7 @@ class FakeNet : public protector::CaffeModel {
   }
   protector::ShadowBlob GetBlobByName(const std::string& name, bool) override {
     const auto blob = named.find(name);
-    if (blob == named.end()) throw kvsdk::core::CV_Common_Exception("blob not found", -4);
+    if (blob == named.end()) throw kvsdk::core::CV_Common_Exception("blob not found", CV_E_OPERATION_FAILED);
     return blob->second;
   }
   void ReleaseNet() override { ++releases; }
