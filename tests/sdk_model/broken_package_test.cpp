@@ -7,6 +7,7 @@
 #include <random>
 
 #include "base/allocations.h"
+#include "cv_face.h"
 #include "sdk_model/packages.h"
 #include "sdk_model/value_models.h"
 
@@ -43,7 +44,7 @@ bool Use(const Bytes& package) {
   testing::internal::CaptureStderr();
   const auto loader = Open(package, &code);
   const std::string log = testing::internal::GetCapturedStderr();
-  EXPECT_EQ(code, loader ? 0 : -8);
+  EXPECT_EQ(code, loader ? CV_OK : CV_E_MODEL_FAILED);
   EXPECT_EQ(std::ranges::count(log, '\n'), loader ? 0 : 1) << log;
   if (!loader) return false;
   testing::internal::CaptureStderr();

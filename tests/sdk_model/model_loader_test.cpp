@@ -6,6 +6,7 @@
 
 #include "base/allocations.h"
 #include "base/logged.h"
+#include "cv_face.h"
 #include "sdk_model/packages.h"
 
 using protector::WriteTar;
@@ -78,10 +79,10 @@ TEST(ModelLoader, MakesNetworksOfTheConfiguredKind) {
   {
     cv_model_net_option_t local{};
     local.thread_count = 3;
-    EXPECT_EQ(cv_common_set_model_config(loader.get(), nullptr, {kKey, nullptr}), 0);
-    EXPECT_EQ(cv_common_set_model_config(loader.get(), "net", {kKey, &local}), 0);
-    EXPECT_EQ(cv_common_set_model_config(loader.get(), "nobody", {kKey, nullptr}), -1);
-    EXPECT_EQ(cv_common_set_model_config(nullptr, "net", {kKey, nullptr}), -1);
+    EXPECT_EQ(cv_common_set_model_config(loader.get(), nullptr, {kKey, nullptr}), CV_OK);
+    EXPECT_EQ(cv_common_set_model_config(loader.get(), "net", {kKey, &local}), CV_OK);
+    EXPECT_EQ(cv_common_set_model_config(loader.get(), "nobody", {kKey, nullptr}), CV_E_INVALID_ARGUMENT);
+    EXPECT_EQ(cv_common_set_model_config(nullptr, "net", {kKey, nullptr}), CV_E_INVALID_ARGUMENT);
   }
   const auto net = Load<FakeNetwork>(*loader, "net"), other = Load<FakeNetwork>(*loader, "other");
   ASSERT_TRUE(net && other);
@@ -92,7 +93,7 @@ TEST(ModelLoader, MakesNetworksOfTheConfiguredKind) {
 
   testing::internal::CaptureStderr();
   for (const char* name : {"bad", "worse", "nobody"}) EXPECT_FALSE(loader->LoadByName(name)) << name;
-  EXPECT_EQ(cv_common_set_model_config(loader.get(), "net", {12345, nullptr}), 0);
+  EXPECT_EQ(cv_common_set_model_config(loader.get(), "net", {12345, nullptr}), CV_OK);
   EXPECT_FALSE(loader->LoadByName("net"));
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[sdk_common] load model failed:bad\n[sdk_common] load model failed:worse\n"
@@ -103,12 +104,12 @@ TEST(ModelLoader, MakesNetworksOfTheConfiguredKind) {
 TEST(ModelLoader, RefusesWhatIsMissing) {
   protector::ModelLoader* loader = nullptr;
   const uint8_t byte = 0;
-  EXPECT_EQ(cv_common_load_model(nullptr, &loader), -1);
-  EXPECT_EQ(cv_common_load_model("x", nullptr), -1);
-  EXPECT_EQ(cv_common_load_model_from_buffer(nullptr, nullptr, &loader), -1);
-  EXPECT_EQ(cv_common_load_model_from_buffer(&byte, &byte, &loader), -1);
+  EXPECT_EQ(cv_common_load_model(nullptr, &loader), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_load_model("x", nullptr), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_load_model_from_buffer(nullptr, nullptr, &loader), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(cv_common_load_model_from_buffer(&byte, &byte, &loader), CV_E_INVALID_ARGUMENT);
   for (const char* path : {"no/such/file", "/", "/dev/null"}) {
-    EXPECT_EQ(cv_common_load_model(path, &loader), -8) << path;
+    EXPECT_EQ(cv_common_load_model(path, &loader), CV_E_MODEL_FAILED) << path;
     EXPECT_FALSE(loader);
   }
   EXPECT_EQ(LoggedBy([&] { cv_common_load_model("no/such/file", &loader); }),
@@ -122,13 +123,13 @@ TEST(ModelLoader, SaysWhenThereIsNoMemory) {
   AddEntry(&meta, "norm", kv_model::NORM, {});
   const protector::Bytes package = protector::WriteZip(WriteTar({{"meta.conf", ToBytes(meta)}}));
   testing::internal::CaptureStderr();
-  int code = -3, left = 0;
-  for (; code == -3; ++left) {
+  int code = CV_E_OUT_OF_MEMORY, left = 0;
+  for (; code == CV_E_OUT_OF_MEMORY; ++left) {
     allocations.left = left;
     const auto loader = Open(package, &code);
     allocations.left = -1;
   }
   testing::internal::GetCapturedStderr();
-  EXPECT_EQ(code, 0);
+  EXPECT_EQ(code, CV_OK);
   EXPECT_GT(left, 5);
 }
