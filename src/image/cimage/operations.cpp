@@ -92,6 +92,11 @@ void WarpImages(const cv_image_t* src, const cv_image_t* dst, const float* matri
   }
 }
 
+auto WarpFor(uint32_t format) {
+  if (format == CV_PIX_FMT_GRAY8) return WarpImages<uint8_t>;
+  return format == CV_PIX_FMT_BGR888 ? WarpImages<imgbase::Pixel_BGR_888> : WarpImages<imgbase::Pixel_RGBA_8888>;
+}
+
 }  // namespace
 
 int cv_common_color_convert(const cv_image_t* src, cv_image_t* dst) {
@@ -180,14 +185,8 @@ int cv_common_warp_image_by_points(const cv_image_t* src, const float* src_point
     };
     float matrix[3][3];
     imgbase::AffineImage::getRigidTransform(points(src_points), points(ref_points), matrix);
-    switch (format) {
-      case CV_PIX_FMT_GRAY8:
-        return WarpImages<uint8_t>(src, dst, matrix[0], border_mode);
-      case CV_PIX_FMT_BGR888:
-        return WarpImages<imgbase::Pixel_BGR_888>(src, dst, matrix[0], border_mode);
-      default:
-        return WarpImages<imgbase::Pixel_RGBA_8888>(src, dst, matrix[0], border_mode);
-    }
+    const auto warp = WarpFor(format);
+    warp(src, dst, matrix[0], border_mode);
   });
 }
 
