@@ -136,17 +136,18 @@ TEST(PoolingKernels, StartFromTheGivenPixel) {
 }
 
 TEST(PoolingSpecific, FindsItsWindowsAndCountsThePadding) {
-  // Windows of 3 x 2. They reach a column beyond each side of the plane, and a row above it.
-  Tensor in({7, 3, 1, 1}, {2, 4, 6, 8, 10, 11, 13, 1, 2, 3, 4, 5, 6, 7, 1, 2, 3, 4, 5, 6, 10}), out({3, 2, 1, 1});
+  // Windows of 3 x 2. They begin two columns before the plane and a row above it, and end a column behind it.
+  Tensor in({9, 3, 1, 1}), out({4, 2, 1, 1});
+  in.Fill([](int i) { return 6 * (i + 1); });
   PoolingSpecificDesc desc;
-  poolingspecific_set_param(&desc, &in.desc, kPoolingPaddedAverage, 3, 2);
+  poolingspecific_set_param(&desc, &in.desc, kPoolingPaddedAverage, 4, 2);
   EXPECT_EQ(Infer(poolingspecific_infer_shape, &desc, &in.desc), ShapeOf(&out.desc));
   EXPECT_EQ(poolingspecific_check(&desc, &in.desc, &out.desc), kSuccess);
   EXPECT_FORWARD(poolingspecific_forward(nullptr, &desc, &in.desc, in.data(), &out.desc, out.data()));
-  EXPECT_THAT(out.vector(), ElementsAre(1, 4, 4, 1, 4, 29 / 6.0f));
+  EXPECT_THAT(out.vector(), ElementsAre(1, 9, 18, 17, 29, 99, 117, 88));
   desc.mode = kPoolingMax;
   EXPECT_FORWARD(poolingspecific_forward(nullptr, &desc, &in.desc, in.data(), &out.desc, out.data()));
-  EXPECT_THAT(out.vector(), ElementsAre(4, 10, 13, 2, 5, 10));
+  EXPECT_THAT(out.vector(), ElementsAre(6, 24, 42, 54, 114, 132, 150, 162));
 
   desc.mode = kPoolingAverage;
   EXPECT_EQ(poolingspecific_check(&desc, &in.desc, &out.desc), kInvalidArguments);

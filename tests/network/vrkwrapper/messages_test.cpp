@@ -4,7 +4,10 @@
 #include <google/protobuf/io/coded_stream.h>
 
 #include <cstdint>
+#include <fstream>
 #include <vector>
+
+#include "base/sha256.h"
 
 namespace caffe {
 namespace {
@@ -22,6 +25,22 @@ Bytes Rewritten(const Bytes& bytes) {
   EXPECT_TRUE(Parse(bytes, message));
   const std::string text = message.SerializeAsString();
   return {text.begin(), text.end()};
+}
+
+// The digest covers every name, number, type and default, and the order of values. Comments do not count.
+TEST(Messages, KeepTheDeclarationsOfStoredFiles) {
+  std::ifstream schema("src/network/vrkwrapper/caffe.proto");
+  std::string declarations;
+  for (std::string line; std::getline(schema, line);) {
+    line.resize(std::min(line.find("//"), line.size()));
+    if (line.find_first_not_of(' ') != std::string::npos) declarations += line + '\n';
+  }
+  uint64_t digest[base::kSha256Bytes / 8];
+  base::Sha256(reinterpret_cast<const uint8_t*>(declarations.data()), declarations.size(),
+               reinterpret_cast<uint8_t*>(digest));
+  EXPECT_EQ(digest[0], 9984149223455643757u)
+      << "caffe.proto declares something else than before: see `git diff`. Put back what has changed or gone, or the "
+         "trained files of users no longer load. Where you have only added, under free numbers, enter the new digest.";
 }
 
 TEST(Messages, WriteBackWhatTheSchemaDeclares) {

@@ -70,13 +70,18 @@ TEST_F(Model, GivesInputsItsElementType) {
     EXPECT_FALSE(typed.InitFromCaffe(network, network));
   }
   network.set_input_dim(1, -1);
-  EXPECT_EQ(StatusOf([&] { model.InitFromCaffe(network, network); }), 7);
+  EXPECT_EQ(StatusOf([&] { model.InitFromCaffe(network, network); }), oplib::kInvalidArguments);
   EXPECT_FALSE(Net().init(model));
 }
 
 TEST_F(Model, FindsItsInputsAndOutputs) {
   for (const char* name : {"x", "named", "counted"}) AddInput(network, name, {2, 3, 64});
-  AddLayer(network, "Data", "fed", {}).mutable_memory_data_param()->set_batch_size(8);
+  caffe::MemoryDataParameter& fed = *AddLayer(network, "Data", "fed", {}).mutable_memory_data_param();
+  fed.set_batch_size(8);
+  fed.set_channels(7);
+  fed.set_height(6);
+  fed.set_width(5);
+  AddLayer(network, "MemoryData", "bare", {});
   AddLayer(network, "Plain", "read", {"x"});
   AddLayer(network, "Plain", "z", {"read"});
   AddLayer(network, "Plain", "a", {"fed"});
@@ -89,7 +94,8 @@ TEST_F(Model, FindsItsInputsAndOutputs) {
   EXPECT_THAT(ShapeOf(*model.FindBlob("z")), ElementsAre(2, 3, 64, 1));
   EXPECT_THAT(ShapeOf(*model.FindBlob("named")), ElementsAre(4, 3, 2, 1));
   EXPECT_THAT(ShapeOf(*model.FindBlob("counted")), ElementsAre(8, 7, 6, 5));
-  EXPECT_THAT(ShapeOf(*model.FindBlob("fed")), ElementsAre(8, 0, 0, 0));
+  EXPECT_THAT(ShapeOf(*model.FindBlob("fed")), ElementsAre(8, 7, 6, 5));
+  EXPECT_THAT(ShapeOf(*model.FindBlob("bare")), ElementsAre(0, 0, 0, 0));
   Net net;
   ASSERT_TRUE(net.init(model));
   EXPECT_THAT(net.getInputTensors(), ElementsAre(net.getTensorByName("x"), net.getTensorByName("fed")));
@@ -98,9 +104,12 @@ TEST_F(Model, FindsItsInputsAndOutputs) {
 
 TEST_F(Model, FindsTheInputsOfAText) {
   ASSERT_TRUE(InitFromText(model, R"(input: x input: shapeless input_shape { dim: 2 dim: 10 }
-      layer { name: d type: MemoryData top: fed memory_data_param { batch_size: 8 width: 3 } })"));
+      layer { name: d type: MemoryData top: fed
+              memory_data_param { batch_size: 8 channels: 7 height: 6 width: 5 } }
+      layer { name: e type: Data top: bare })"));
   EXPECT_THAT(ShapeOf(*model.FindBlob("x")), ElementsAre(2, 10, 1, 1));
-  EXPECT_THAT(ShapeOf(*model.FindBlob("fed")), ElementsAre(8, 1, 1, 3));
+  EXPECT_THAT(ShapeOf(*model.FindBlob("fed")), ElementsAre(8, 7, 6, 5));
+  EXPECT_THAT(ShapeOf(*model.FindBlob("bare")), ElementsAre(1, 1, 1, 1));
   EXPECT_EQ(model.FindBlob("shapeless"), nullptr);
 
   NetModel by_dims({});
@@ -139,11 +148,12 @@ TEST_F(Model, SaysWhatIsWrongWithAMessage) {
     EXPECT_THAT(log.text(), testing::AllOf(HasSubstr("/vrkwrapper/netmodelimpl.pb:"), HasSubstr(complaint)));
   }
   AddLayer(network, "Plain", "y", {});
-  EXPECT_EQ(StatusOf([&] { model.InitFromCaffe(network, network); }), 8);
+  EXPECT_EQ(StatusOf([&] { model.InitFromCaffe(network, network); }), oplib::kIndexOutOfBound);
 }
 
 TEST_F(Model, SaysWhatIsWrongWithAText) {
   const std::pair<const char*, const char*> cases[] = {
+      {"layer { name: many type: Weighted bottom: x top: y }", "Model given: 4, but required: 3 many"},
       {"input_dim: 1", "You cannot specify"},
       {"input_shape {}", "Duplicate input specified: x"},
       {"layer { name: d type: Data top: x }", "Duplicate input specified: x"},
@@ -157,7 +167,7 @@ TEST_F(Model, SaysWhatIsWrongWithAText) {
     NetModel damaged({});
     const EngineLog log;
     EXPECT_FALSE(InitFromText(
-        damaged, "input: x input_shape {} layer { name: p type: Plain bottom: x top: x } "s + damage, {{"n", {1, 2}}}));
+        damaged, "input: x input_shape {} layer { name: p type: Plain bottom: x top: x } "s + damage, {{"n", {1, 2}}, {"many", {1, 2, 3, 4}}}));
     EXPECT_THAT(log.text(), testing::AllOf(HasSubstr("/vrkwrapper/netmodelimpl:"), HasSubstr(complaint)));
   }
   const EngineLog log;
@@ -225,7 +235,8 @@ TEST_F(Model, HandsQuantisationEntriesToTheBlobsOfEachSide) {
 
 TEST(Quantisation, TheFourFormsDifferInIncompleteAndInFullEntries) {
   // Step, zero point, minimum, maximum.
-  const Floats standard = {1, 0, 0, 255}, by_step = {1, 44, -44, 211}, by_range = {2, 5, -10, 500}, full = {3, 4, 5, 6};
+  const Floats standard = {1, 0, 0, 255}, by_step = {1, 44, -44, 211}, by_range = {2, 5, -10, 500}, full = {3, 4, 5, 6},
+               from_zero = {5 / 255.0f, 0, 0, 5};
   const struct {
     const char* text;
     Floats blob_message, blob_text, weight_message, weight_text;
@@ -233,6 +244,7 @@ TEST(Quantisation, TheFourFormsDifferInIncompleteAndInFullEntries) {
       {"step: 1 zero_point: 300", by_step, by_step, by_step, by_step},
       {"range_min: -10 range_max: 500 step: 9", by_range, by_range, by_range, by_range},
       {"step: 3 zero_point: 4 range_min: 5 range_max: 6", full, full, standard, full},
+      {"range_min: 2 range_max: 5 adjust_range: true", from_zero, from_zero, from_zero, from_zero},
       {"step: 0.25 range_min: 2", standard, {0.25, 0, 2, 255}, standard, {0.25, 0, 2, 255}},
       {"zero_point: 7 range_max: 9", standard, standard, standard, {1, 7, 0, 9}},
   };
@@ -246,6 +258,7 @@ TEST(Quantisation, TheFourFormsDifferInIncompleteAndInFullEntries) {
     if (const auto value = text.find<uint32_t>("zero_point")) message.set_zero_point(*value);
     if (const auto value = text.find<float>("range_min")) message.set_range_min(*value);
     if (const auto value = text.find<float>("range_max")) message.set_range_max(*value);
+    if (const auto value = text.find<bool>("adjust_range")) message.set_adjust_range(*value);
 
     TensorDesc descs[4];
     SetBlobQuantisation(message, &descs[0]);

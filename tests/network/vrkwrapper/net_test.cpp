@@ -125,14 +125,14 @@ TEST(Net, RunsOnlyAfterAReshapeThatSucceeded) {
   const EngineLog log;
   chain.net.setMemoryReuse(false);
   EXPECT_FALSE(chain.net.reshape());
-  EXPECT_EQ(StatusOf([&] { chain.net.forward(); }), 14);
+  EXPECT_EQ(StatusOf([&] { chain.net.forward(); }), oplib::kNotInitialized);
   EXPECT_THAT(log.text(), HasSubstr("Exception caught!!!"));
   ASSERT_TRUE(chain.Load(kX + kA + kB + kC));
   EXPECT_FALSE(chain.net.init(chain.model));
 
   EXPECT_FALSE(chain.Reshape("x", {1, 1, 1 << 14, 1 << 14}));  // four blobs of a gigabyte
   EXPECT_THAT(log.text(), HasSubstr("Allocate memory failed 4294967296."));
-  EXPECT_EQ(StatusOf([&] { chain.net.forwardFromTo("a", ""); }), 14);
+  EXPECT_EQ(StatusOf([&] { chain.net.forwardFromTo("a", ""); }), oplib::kNotInitialized);
 
   ASSERT_TRUE(chain.Reshape("x", {1, 3, 1, 1}));
   chain.Set("x", {1, 2, 3});
@@ -207,6 +207,7 @@ TEST(Net, ARangeGoesOnInTheSecondSubNet) {
   proposals.net.forwardFromTo("rois", "pooled");
   EXPECT_THAT(proposals.Values("pooled"), ElementsAre(2, 3));
   EXPECT_THAT(proposals.Values("out"), ElementsAre(0, 0));
+  proposals.Set("map", {4, 5, 6});  // which only `pooled` reads
   proposals.net.forwardFromTo("out", "");
   EXPECT_THAT(proposals.Values("out"), ElementsAre(20, 30));
 }

@@ -52,9 +52,9 @@ TEST(Memory, KeepsOnlyALargerBlockAndHandsOutZeros) {
   EXPECT_EQ(read[3], 0);
   EXPECT_EQ(reinterpret_cast<uintptr_t>(memory.GetData()) % 64, 0u);
 
-  EXPECT_EQ(StatusOf([&] { memory.CopyTo(read, 5); }), 7);
-  EXPECT_EQ(StatusOf([&] { memory.CopyFrom(read, 5); }), 7);
-  EXPECT_EQ(StatusOf([&] { memory.Zero(5); }), 7);
+  EXPECT_EQ(StatusOf([&] { memory.CopyTo(read, 5); }), oplib::kInvalidArguments);
+  EXPECT_EQ(StatusOf([&] { memory.CopyFrom(read, 5); }), oplib::kInvalidArguments);
+  EXPECT_EQ(StatusOf([&] { memory.Zero(5); }), oplib::kInvalidArguments);
   EXPECT_THROW(memory.Allocate(uint64_t{1} << 31), insufficient_memory);
   EXPECT_EQ(memory.GetData(), nullptr);
 }
@@ -65,7 +65,7 @@ TEST(Tensor, RefusesShapesBeyondTheLimits) {
       {most + 1, 1, 1, 1}, {most, 17, 1, 1}, {1, 1, negative, 1}, {most, most, most, 1}, {most, most, most, 0}};
   ShapedDesc desc;
   desc.reshape4D(most, 16, 1, 1);
-  for (const auto& dims : refused) EXPECT_EQ(StatusOf([&] { desc.reshapeDims(dims.data()); }), 7) << dims[1];
+  for (const auto& dims : refused) EXPECT_EQ(StatusOf([&] { desc.reshapeDims(dims.data()); }), oplib::kInvalidArguments) << dims[1];
   EXPECT_EQ(desc.count, 16 * most);
 }
 
@@ -75,7 +75,7 @@ TEST(Tensor, TakesAShapeWithoutItsQuantisation) {
   bytes.copyShapeFrom(floats);
   EXPECT_EQ(bytes.byte_size, 24u);
   EXPECT_EQ(bytes.quant.step, 0.5f);
-  EXPECT_EQ(StatusOf([&] { ValuesOf(bytes); }), 7);  // its memory has not grown
+  EXPECT_EQ(StatusOf([&] { ValuesOf(bytes); }), oplib::kInvalidArguments);  // its memory has not grown
 }
 
 TEST(Tensor, ConvertsFloatsToItsElementType) {

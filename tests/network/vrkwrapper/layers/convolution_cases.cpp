@@ -31,14 +31,14 @@ LayerCases ConvolutionCases() {
       {.type = "Convolution",
        .settings = "convolution_param { num_output: 10 kernel_size: 1 group: 3 }",
        .bottoms = {{{1, 3, 1, 1}}},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "The output number: 10 must be an integral multiple of group: 3.",
        .forms = {Form::kMessage}},
       {.type = "Convolution",  // no stride across
        .settings = "convolution_param { num_output: 1 kernel_size: 1 stride_h: 1 }",
        .bottoms = {plane},
        .weights = {1, 0},
-       .status = 7},
+       .status = oplib::kInvalidArguments},
 
       {.type = "ReflectionPadConvolution",  // the upper left neighbour
        .settings = "convolution_param { num_output: 1 kernel_size: 3 pad: 1 }",
@@ -50,7 +50,7 @@ LayerCases ConvolutionCases() {
        .settings = "convolution_param { num_output: 1 kernel_size: 1 }",
        .bottoms = {plane},
        .weights = {1, 0},
-       .status = 1},
+       .status = oplib::kNotSupported},
 
       {.type = "Deconvolution",
        .settings = enlarging,
@@ -68,12 +68,12 @@ LayerCases ConvolutionCases() {
        .settings = enlarging + " top_data_type: UINT8",
        .bottoms = {pair},
        .weights = {1, 2, 3, 4, 0.5},
-       .status = 1},
+       .status = oplib::kNotSupported},
       {.type = "Deconvolution",
        .settings = "convolution_param { num_output: 2 kernel_size: 1 group: 2 }",
        .bottoms = {{{1, 2, 1, 1}}},
        .weights = Counting(4),
-       .status = 1,
+       .status = oplib::kNotSupported,
        .log = "group is not supported for x86 & arm."},
   };
 }

@@ -20,7 +20,7 @@ LayerCases CorrelationCases() {
        .bottoms = maps,
        .tops = {{{1, 9, 1, 1}, {12 / 9.}}}},
       {.type = "Correlation", .bottoms = maps, .tops = {{{1, 1, 2, 3}}}},
-      {.type = "Correlation", .settings = neighbours + "}", .bottoms = {maps[0], {{1, 1, 3, 2}}}, .status = 7},
+      {.type = "Correlation", .settings = neighbours + "}", .bottoms = {maps[0], {{1, 1, 3, 2}}}, .status = oplib::kInvalidArguments},
 
       {.type = "Correlation1D",
        .settings = neighbours + "}",
@@ -34,7 +34,7 @@ LayerCases CorrelationCases() {
        .settings = neighbours + "correlation_type: SUBTRACT single_direction: 1 pad_shift: -1 mvn: true }",
        .bottoms = {{{1, 2, 1, 3}, {1, 5, 1, 2, 0, 2}}, {{1, 2, 1, 3}, {1, 1, 5, 2, 2, 0}}},
        .tops = {{{1, 2, 1, 3}, {0, 0, 2, 1, 0, 0}}}},
-      {.type = "Correlation1D", .bottoms = rows, .status = 7},
+      {.type = "Correlation1D", .bottoms = rows, .status = oplib::kInvalidArguments},
 
       {.type = "Correlation2d",
        .settings = "correlation2d_param { groups: 2 }",
@@ -44,7 +44,7 @@ LayerCases CorrelationCases() {
        .bottoms = filters_and_map,
        .tops = {{{1, 1, 2, 2}, {58, 68, 88, 98}}},
        .forms = {Form::kMessage}},
-      {.type = "Correlation2d", .bottoms = filters_and_map, .status = 7, .forms = {Form::kText}},
+      {.type = "Correlation2d", .bottoms = filters_and_map, .status = oplib::kInvalidArguments, .forms = {Form::kText}},
 
       {.type = "BTCostVolume",
        .settings = coarse_costs + "min_disparity: -1 disparity_num: 2 }",
@@ -55,7 +55,7 @@ LayerCases CorrelationCases() {
        .bottoms = flat_images,
        .tops = {{{1, 64, 1, 3}, {60, 60, 60}}},
        .forms = {Form::kMessage}},
-      {.type = "BTCostVolume", .bottoms = {{{1, 2, 3, 3}}, {{1, 2, 3, 3}}}, .status = 7},
+      {.type = "BTCostVolume", .bottoms = {{{1, 2, 3, 3}}, {{1, 2, 3, 3}}}, .status = oplib::kInvalidArguments},
   };
 }
 

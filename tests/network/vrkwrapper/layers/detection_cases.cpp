@@ -64,8 +64,8 @@ LayerCases DetectionCases() {
       {.type = "RpnProposal",
        .settings = "rpn_proposal_param { anchor_scales: 1 anchor_ratios: 1 withOutSoftmax: true }",
        .bottoms = two_cells,
-       .status = 7},
-      {.type = "RpnProposal", .bottoms = two_cells, .status = 7},
+       .status = oplib::kInvalidArguments},
+      {.type = "RpnProposal", .bottoms = two_cells, .status = oplib::kInvalidArguments},
 
       {.type = "RpnProposal_BrenaNet2",
        .settings = "rpn_proposal_param { anchor_scales: 1 anchor_scales: 2 anchor_ratios: 1 bbox_reg_xy_limit: 2 "
@@ -80,7 +80,7 @@ LayerCases DetectionCases() {
       {.type = "RpnProposal_BrenaNet2",
        .bottoms = two_cells,
        .tops = {{}, {}},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "should be 1(rois) or 3"},
 
       {.type = "PriorBox",
@@ -108,9 +108,9 @@ LayerCases DetectionCases() {
       {.type = "DetectionOutput",
        .settings = three_classes + "nms_param { top_k: 5 } }",
        .bottoms = two_priors,
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .forms = {Form::kText}},
-      {.type = "DetectionOutput", .bottoms = two_priors, .status = 7},
+      {.type = "DetectionOutput", .bottoms = two_priors, .status = oplib::kInvalidArguments},
 
       {.type = "HeatMap2Coord",
        .settings = "heatmap_param { coord_h: 8 coord_w: 24 coord_reposition: true }",

@@ -69,7 +69,7 @@ LayerCases ElementwiseCases() {
        .tops = {{one.nchw, {101, 202}}},
        .log = "Unsupported eltwise operation mode.",
        .forms = {Form::kText}},
-      {.type = "Eltwise", .bottoms = {planes, one}, .status = 7},
+      {.type = "Eltwise", .bottoms = {planes, one}, .status = oplib::kInvalidArguments},
 
       {.type = "Scale",
        .settings = "scale_param { bias_term: true }",
@@ -94,13 +94,13 @@ LayerCases ElementwiseCases() {
        .settings = "scale_param { bias_term: true }",
        .bottoms = {planes, {{1, 4, 1, 1}}},
        .weights = {1, 2},
-       .status = 7},
-      {.type = "Scale", .bottoms = {planes, {{1, 3, 1, 1}}}, .status = 7, .log = "Scale dimensions mismatch 4"},
-      {.type = "Scale", .bottoms = {planes, ten, ten}, .status = 7, .log = "Scale input size error: 3"},
+       .status = oplib::kInvalidArguments},
+      {.type = "Scale", .bottoms = {planes, {{1, 3, 1, 1}}}, .status = oplib::kInvalidArguments, .log = "Scale dimensions mismatch 4"},
+      {.type = "Scale", .bottoms = {planes, ten, ten}, .status = oplib::kInvalidArguments, .log = "Scale input size error: 3"},
       {.type = "Scale",
        .settings = "scale_param { axis: 5 }",
        .bottoms = {planes},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "axis out of bound(-4, 3), it is 5"},
   };
 }

@@ -62,7 +62,7 @@ TEST(Frame, RefusesBlobsThatLayersDisagreeAbout) {
        }) {
     const EngineLog log;
     EXPECT_FALSE(TestNet().Load(Input("x", {1, 1, 8, 8}) + layers)) << layers;
-    EXPECT_EQ(log.status(), 7) << layers;
+    EXPECT_EQ(log.status(), oplib::kInvalidArguments) << layers;
   }
 }
 
@@ -110,7 +110,7 @@ TEST(Frame, SomeTypesTakeOtherElements) {
   const struct {
     const char *type, *settings;
     uint32_t element_type;
-    Floats values;  // of (2, 1, 1, 3) = 1 to 6; none when the layer gives status 1
+    Floats values;  // of (2, 1, 1, 3) = 1 to 6; none when the layer refuses them
   } kCases[] = {
       {"Transpose", "transpose_param { dim: 3 dim: 1 dim: 2 dim: 0 }", oplib::kFloat16, {1, 4, 2, 5, 3, 6}},
       {"ReflectionPad", "pad_param { pad_w: 1 pad_h: 0 }", oplib::kFloat16, {2, 1, 2, 3, 2, 5, 4, 5, 6, 5}},
@@ -132,7 +132,7 @@ TEST(Frame, SomeTypesTakeOtherElements) {
         EXPECT_EQ(net.Get("y").values, values);
       }
     }
-    EXPECT_EQ(log.status(), values.empty() ? 1 : 0);
+    EXPECT_EQ(log.status(), values.empty() ? oplib::kNotSupported : oplib::kSuccess);
   }
 }
 

@@ -23,7 +23,7 @@ LayerCases MatrixCases() {
       {.type = "InnerProduct",
        .settings = "inner_product_param { num_output: 2 axis: 0 }",
        .bottoms = {wide},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "Invalid axis number: 0"},
 
       {.type = "MatMul", .bottoms = {wide, tall}, .tops = {{{1, 2, 2, 1}, {22, 28, 49, 64}}}},
@@ -35,10 +35,10 @@ LayerCases MatrixCases() {
        .settings = "matmul_param { mode: TT }",
        .bottoms = {tall, wide},
        .tops = {{{1, 2, 2, 1}, {22, 49, 28, 64}}}},
-      {.type = "MatMul", .bottoms = {wide, wide}, .status = 7},
+      {.type = "MatMul", .bottoms = {wide, wide}, .status = oplib::kInvalidArguments},
 
       {.type = "BGemm", .bottoms = {{{2, 1, 2, 1}}, {{2, 2, 2, 1}}}, .tops = {{{2, 1, 2, 1}, {7, 10, 43, 50}}}},
-      {.type = "BGemm", .bottoms = {wide, tall, tall}, .status = 7},
+      {.type = "BGemm", .bottoms = {wide, tall, tall}, .status = oplib::kInvalidArguments},
 
       {.type = "Localconvolution",  // each form reads its own key
        .settings = "convolution_param { kernel_size: 3 pad: 1 bias: true }",
@@ -47,7 +47,7 @@ LayerCases MatrixCases() {
       {.type = "Localconvolution",
        .settings = "convolution_param { kernel_size: 1 stride: 2 stride_2: 2 bias_term: false }",
        .bottoms = {single_pixel, single_pixel},
-       .status = 2},
+       .status = oplib::kNotImplemented},
   };
 }
 

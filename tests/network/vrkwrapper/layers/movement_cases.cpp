@@ -19,7 +19,7 @@ LayerCases MovementCases() {
       {.type = "Concat",
        .settings = "concat_param { axis: 4 }",
        .bottoms = {plane, plane},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "Concat: Invalid concat dim -1. Layer info: Concat L",
        .forms = {Form::kMessage}},
 
@@ -37,7 +37,7 @@ LayerCases MovementCases() {
        .settings = "permute_param { order: 0 order: 2 order: 3 order: 1 }",
        .bottoms = {six},
        .tops = {{{1, 1, 3, 2}, {1, 4, 2, 5, 3, 6}}}},
-      {.type = "Permute", .settings = "permute_param { order: 0 order: 2 order: 1 }", .bottoms = {six}, .status = 7},
+      {.type = "Permute", .settings = "permute_param { order: 0 order: 2 order: 1 }", .bottoms = {six}, .status = oplib::kInvalidArguments},
       {.type = "Transpose",
        .settings = "transpose_param { dim: 0 dim: 2 dim: 3 dim: 1 }",
        .bottoms = {six},
@@ -46,7 +46,7 @@ LayerCases MovementCases() {
        .settings = "transpose_param { dim: 1 dim: 0 }",
        .bottoms = {{{2, 3, 1, 2}}},
        .tops = {{{3, 2, 1, 2}, {1, 2, 7, 8, 3, 4, 9, 10, 5, 6, 11, 12}}}},
-      {.type = "Transpose", .settings = "transpose_param { dim: 1 }", .bottoms = {six}, .status = 7},
+      {.type = "Transpose", .settings = "transpose_param { dim: 1 }", .bottoms = {six}, .status = oplib::kInvalidArguments},
       {.type = "Exchange", .bottoms = {six}, .tops = {{{3, 1, 2, 1}, {1, 4, 2, 5, 3, 6}}}},
 
       {.type = "Crop",
@@ -56,7 +56,7 @@ LayerCases MovementCases() {
       {.type = "Crop",
        .settings = "crop_param { type: NON_CENTER crop_w: 1 crop_h: 1 }",
        .bottoms = {six},
-       .status = 1},
+       .status = oplib::kNotSupported},
 
       {.type = "Tile",
        .settings = "tile_param { tiles: 2 }",
@@ -69,14 +69,14 @@ LayerCases MovementCases() {
       {.type = "Tile",
        .settings = "tile_param { axis: 5 tiles: 2 }",
        .bottoms = {plane},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "Invalid axis: -2"},
 
       {.type = "Reverse", .bottoms = {{{3, 1, 1, 2}}}, .tops = {{{3, 1, 1, 2}, {5, 6, 3, 4, 1, 2}}}},
       {.type = "Reverse",
        .bottoms = {{{3, 1, 1, 1}, {-2, 1, 0}}, {{3, 1, 1, 2}}},
        .tops = {{{3, 1, 1, 2}, {3, 4, 1, 2, 0, 0}}}},
-      {.type = "Reverse", .bottoms = {{{3, 1, 1, 1}, {-3, 1, 0}}, {{3, 1, 1, 2}}}, .status = 255},
+      {.type = "Reverse", .bottoms = {{{3, 1, 1, 1}, {-3, 1, 0}}, {{3, 1, 1, 2}}}, .status = oplib::kUnknownError},
       {.type = "Mirror", .bottoms = {plane}, .tops = {{plane.nchw, {3, 2, 1, 6, 5, 4}}}},
 
       {.type = "ChannelShuffle",
@@ -90,7 +90,7 @@ LayerCases MovementCases() {
       {.type = "ChannelShuffle",
        .settings = "channel_shuffle_param { group: 2 }",
        .bottoms = {{{1, 5, 1, 1}}},
-       .status = 7},
+       .status = oplib::kInvalidArguments},
 
       {.type = "PixelShuffle",
        .settings = "pixelshuffle_param { upscale_factor: 2 }",
@@ -123,7 +123,7 @@ LayerCases MovementCases() {
        .bottoms = {six},
        .tops = {{six.nchw, Counting(6)}},
        .forms = {Form::kMessage}},
-      {.type = "ReflectionPad", .settings = "pad_param { pad: 2 }", .bottoms = {plane}, .status = 7},
+      {.type = "ReflectionPad", .settings = "pad_param { pad: 2 }", .bottoms = {plane}, .status = oplib::kInvalidArguments},
   };
 }
 

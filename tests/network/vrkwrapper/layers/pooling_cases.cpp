@@ -48,7 +48,7 @@ LayerCases PoolingCases() {
       {.type = "Pooling",
        .settings = "pooling_param { kernel_size: 1 stride_w: 2 }",
        .bottoms = {plane},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .forms = {Form::kMessage}},
 
       {.type = "PoolingSpecific",

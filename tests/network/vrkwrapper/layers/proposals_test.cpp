@@ -63,6 +63,7 @@ TEST(Proposals, FurtherTopsEndInZeros) {
               roi_align_pooling_pod_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } })"));
   ASSERT_TRUE(RunWithScores(net, 0.875, 0.75));
   EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.75, 1.5, 0));
+  EXPECT_THAT(net.Get("anchors").values, ElementsAre(0, 0));  // two cells have the same one
   ASSERT_TRUE(RunWithScores(net, 0.125, 0.75));
   EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.5, 0, 0));
   EXPECT_THAT(net.Get("pooled").values, ElementsAre(4.125, 10.125));  // at x = 1 + 17 / 32, y = 17 / 32

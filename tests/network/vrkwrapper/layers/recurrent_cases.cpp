@@ -40,20 +40,20 @@ LayerCases RecurrentCases() {
        .settings = one_output,
        .bottoms = {three_steps, {{2, 1, 1, 1}}},
        .weights = halfway,
-       .status = 9},
+       .status = oplib::kMismatchedDimensions},
 
       {.type = "GRU",
        .settings = "gru_param { hidden_size: 2 }",
        .bottoms = {{{3, 4, 1, 5}}},
        .weights = Floats(54),
-       .status = 2},
+       .status = oplib::kNotImplemented},
       {.type = "GRU",
        .settings = "gru_param { hidden_size: 2 bidirectional: true }",
        .bottoms = {{{3, 4, 5, 1}}},
        .weights = Floats(108),
        .tops = {{}, {}},
-       .status = 2},
-      {.type = "GRU", .bottoms = {{{3, 4, 5, 1}}}, .status = 7},
+       .status = oplib::kNotImplemented},
+      {.type = "GRU", .bottoms = {{{3, 4, 5, 1}}}, .status = oplib::kInvalidArguments},
 
       // Three steps of two streams.
       {.type = "CTC",
@@ -76,7 +76,7 @@ LayerCases RecurrentCases() {
        .bottoms = {{{2, 1, 1, 1}, {-1, -1}}, {{2, 1, 2, 1}, {0.8, 0.2, 0.6, 0.4}}},
        .tops = {{{1, 1, 2, 1}, {1, 1}}, none, {{1, 1, 2, 1}, {0.2, 0.4}}},
        .forms = {Form::kMessage}},
-      {.type = "CTC", .bottoms = {{{2, 1, 1, 1}, {-3, 1}}, unsure}, .tops = {{}, {}, {}}, .status = 255},
+      {.type = "CTC", .bottoms = {{{2, 1, 1, 1}, {-3, 1}}, unsure}, .tops = {{}, {}, {}}, .status = oplib::kUnknownError},
   };
 }
 

@@ -16,7 +16,7 @@ LayerCases ReductionCases() {
        .tops = {{{2, 1, 1, 3}, {2.5, 3.5, 4.5, 8.5, 9.5, 10.5}}},
        .log = "Mean only support keepdim = true"},
       {.type = "Mean", .bottoms = {block}, .tops = {{block.nchw, Counting(12)}}},
-      {.type = "Mean", .settings = "mean_param { dim: 0 dim: 3 }", .bottoms = {block}, .status = 7},
+      {.type = "Mean", .settings = "mean_param { dim: 0 dim: 3 }", .bottoms = {block}, .status = oplib::kInvalidArguments},
       {.type = "Variance",
        .settings = "variance_param { dim: 1 }",
        .bottoms = {{{1, 3, 1, 2}, {1, 10, 2, 30, 3, 50}}},
@@ -24,11 +24,11 @@ LayerCases ReductionCases() {
 
       {.type = "GetSum", .bottoms = {block}, .tops = {{{2, 1, 1, 1}, {21, 57}}}},
 
-      {.type = "Reduce", .settings = "reduce_param { axis: 1 }", .bottoms = {block}, .status = 2},
+      {.type = "Reduce", .settings = "reduce_param { axis: 1 }", .bottoms = {block}, .status = oplib::kNotImplemented},
       {.type = "Reduce",
        .settings = "reduce_param { axis: 4 }",
        .bottoms = {block},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "Reduce: Invalid reduce axis -1. Layer info: Reduce L"},
 
       {.type = "ArgMax",
@@ -50,7 +50,7 @@ LayerCases ReductionCases() {
       {.type = "ArgMax",
        .settings = "argmax_param { axis: 1 top_k: 6 }",
        .bottoms = {scores},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "top_k must be less than or equal to the dimension of the axis."},
       {.type = "ArgMax",
        .settings = "argmax_param { top_k: 0 }",

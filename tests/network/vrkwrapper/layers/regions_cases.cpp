@@ -34,7 +34,7 @@ void AddBadRecords(LayerCases& cases) {
   };
   for (const auto& [type, settings] : poolings)
     for (const Blob& record : {Record({1, 0, 0, 3, 3}), Record({0, 0, 0, 3, 1e30})})
-      cases.push_back({.type = type, .settings = settings, .bottoms = {kSquare, record}, .status = 7});
+      cases.push_back({.type = type, .settings = settings, .bottoms = {kSquare, record}, .status = oplib::kInvalidArguments});
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ LayerCases RegionCases() {
       {.type = "ROIPooling",
        .settings = "roi_pooling_param { pooled_h: 1 pooled_w: 2 }",
        .bottoms = {kSquare, Record({0, 0, 3, 3})},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "greater than 5, but actually it is 4."},
 
       {.type = "ROIAlign",
@@ -82,7 +82,7 @@ LayerCases RegionCases() {
       {.type = "ROIAlignPooling",
        .settings = "roi_align_pooling_param { pooled_h: 1 pooled_w: 1 sample_num: 4097 }",
        .bottoms = {kSquare, whole},
-       .status = 7},
+       .status = oplib::kInvalidArguments},
 
       {.type = "ROIAlignPoolingPod",
        .settings = "roi_align_pooling_pod_param { pooled_h: 2 pooled_w: 2 }",
@@ -96,11 +96,11 @@ LayerCases RegionCases() {
       {.type = "ROIAlignPoolingPod",
        .settings = "roi_align_pooling_pod_param { pooled_h: 1 pooled_w: 1 sample_num: 0 }",
        .bottoms = {kSquare, Record({0, 0, 0, 1e5, 1})},
-       .status = 7},
+       .status = oplib::kInvalidArguments},
       {.type = "ROIAlignPoolingPod",
        .settings = "roi_align_pooling_pod_param { pooled_h: 1 pooled_w: 1 }",
        .bottoms = {kSquare, Record({0, 0, 0, 3, 3, 1})},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "must be 5 or 4, but actually it is 6."},
 
       {.type = "ROIMaskPooling",
@@ -131,13 +131,13 @@ LayerCases RegionCases() {
        .tops = {{{1, 2, 2, 2}, {64.5, 74.5, 84.5, 94.5, 96.5, 106.5, 116.5, 126.5}}}},
       {.type = "PSROIPooling",
        .settings = "psroi_pooling_param { spatial_scale: 1 output_dim: 1 group_size: 1 roi_scale: 3 }",
-       .bottoms = {{{1, 2, 2, 4}, Counting(16, 0)}, Record({0, 2, 0, 3, 0})},
-       .tops = {{{1, 1, 1, 1}, {2}}},
+       .bottoms = {{{1, 2, 5, 4}, Counting(40, 0)}, Record({0, 2, 3, 3, 4})},  // rows 2 to 5, columns 1 to 4
+       .tops = {{{1, 1, 1, 1}, {14}}},
        .log = "input channel is 2, but outptu_dim * pooled_height * pooled_width is 1."},
       {.type = "PSROIPooling",
        .settings = "psroi_pooling_param { output_dim: 1 group_size: 1 }",
        .bottoms = {kSquare, whole},
-       .status = 7},
+       .status = oplib::kInvalidArguments},
 
       // The lower bins are cut at the last row, and lose their second row of samples.
       {.type = "PSROIAlignPooling",
@@ -147,7 +147,7 @@ LayerCases RegionCases() {
       {.type = "PSROIAlignPooling",
        .settings = "psroi_align_pooling_param { spatial_scale: 1 output_dim: 1 group_size: 2 }",
        .bottoms = {kSquare, whole},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "poolng's input channel is 1, but output_dim"},
 
       {.type = "AlignmentToRoi",
@@ -156,7 +156,7 @@ LayerCases RegionCases() {
        .tops = {{{2, 5, 1, 1}, {0, 20, 45, 80, 100, 1, 0, 0, 0, 0}},
                 {{2, 5, 1, 1}, {0, 0, 22, 33, 58, 1}},
                 {{2, 5, 1, 1}, {0, 50, 13, 90, 58, 1}}}},
-      {.type = "AlignmentToRoi", .bottoms = {Landmarks()}, .status = 8, .log = "tops must be 3, but which is: 1."},
+      {.type = "AlignmentToRoi", .bottoms = {Landmarks()}, .status = oplib::kIndexOutOfBound, .log = "tops must be 3, but which is: 1."},
 
       {.type = "ROITransform",
        .settings = "roi_transform_param { roi_pooled_h: 4 roi_pooled_w: 8 }",
@@ -170,7 +170,7 @@ LayerCases RegionCases() {
        .in_place = true},
       {.type = "MainTransform",
        .bottoms = {in_image, {{2, 3, 1, 1}}},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "rects 4, but actually it is 3"},
   };
   AddBadRecords(cases);

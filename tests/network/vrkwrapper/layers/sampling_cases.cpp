@@ -26,7 +26,7 @@ LayerCases SamplingCases() {
       {.type = "Interp",
        .settings = "interp_param { zoom_factor: 2 pad_beg: -1 }",
        .bottoms = {corners},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "Only supports non-pos padding (cropping)."},
 
       {.type = "NNUpsample", .bottoms = {{{1, 1, 1, 2}}}, .tops = {{{1, 1, 2, 4}, {1, 1, 2, 2, 1, 1, 2, 2}}}},
@@ -38,7 +38,7 @@ LayerCases SamplingCases() {
       {.type = "BilinearSample",
        .bottoms = {{{1, 2, 2, 2}, {-1, 0, 1, 2, 0, 1, -1, 1}}, corners},
        .tops = {{{1, 1, 2, 2}, {2, 24, 40, 22}}}},
-      {.type = "BilinearSample", .bottoms = {corners, corners}, .status = 7},
+      {.type = "BilinearSample", .bottoms = {corners, corners}, .status = oplib::kInvalidArguments},
 
       {.type = "GridSample3D",
        .settings = "grid_sample_3d_param { align_corners: true output_channel: 2 }",
@@ -48,21 +48,21 @@ LayerCases SamplingCases() {
        .settings = "grid_sample_3d_param { padding_mode: 1 output_channel: 1 }",
        .bottoms = {{{1, 2, 2, 3}}, {{1, 2, 1, 3}, {0, 0.5, -0.5, 1.5, -1, 1}}},
        .tops = {{{1, 1, 2, 1}, {5, 9}}}},
-      {.type = "GridSample3D", .bottoms = {{{1, 2, 2, 3}}, {{1, 2, 1, 3}}}, .status = 7},
+      {.type = "GridSample3D", .bottoms = {{{1, 2, 2, 3}}, {{1, 2, 1, 3}}}, .status = oplib::kInvalidArguments},
 
       {.type = "BackwardWarp",
        .bottoms = {corners, {{1, 2, 2, 2}, {0.5, 1, 0, -1, 0, 0, -0.5, 0}}},
        .tops = {{{1, 1, 2, 2}, {2, 0, 20, 40}}}},
-      {.type = "BackwardWarp", .bottoms = {corners, corners}, .status = 7, .log = "Flow should have 2 channels"},
+      {.type = "BackwardWarp", .bottoms = {corners, corners}, .status = oplib::kInvalidArguments, .log = "Flow should have 2 channels"},
 
       {.type = "ForwardWarp",
        .bottoms = {row, {{1, 2, 1, 3}, {1, 1, 1, 0, 0, 0}}, {{1, 1, 1, 3}, {10, 21, 32}}, still},
        .tops = {{{1, 1, 1, 3}, {10, 11, 17}}, {{1, 1, 1, 3}, {1, 2, 2}}}},
-      {.type = "ForwardWarp", .bottoms = {row, still, still, still}, .tops = {{}, {}}, .status = 7},
+      {.type = "ForwardWarp", .bottoms = {row, still, still, still}, .tops = {{}, {}}, .status = oplib::kInvalidArguments},
       {.type = "ForwardWarp",
        .bottoms = {row, still, corners, still},
        .tops = {{}, {}},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .log = "Height of all inputs should be the same"},
 
       {.type = "BilateralSliceApply",
@@ -88,7 +88,7 @@ LayerCases SamplingCases() {
        .forms = {Form::kText}},
       {.type = "AdaptiveBilateralSliceApply",
        .bottoms = {{{1, 2, 1, 1}}, guide, {{1, 1, 1, 1}}, {{1, 1, 1, 1}}, row},
-       .status = 7,
+       .status = oplib::kInvalidArguments,
        .forms = {Form::kMessage}},
   };
 }

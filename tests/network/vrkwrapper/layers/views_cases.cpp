@@ -14,12 +14,12 @@ LayerCases ViewCases() {
        .settings = "reshape_param { shape { dim: 6 dim: 2 } axis: -3 num_axes: 2 }",
        .bottoms = {block},
        .tops = {{{2, 6, 2, 5}}}},
-      {.type = "Reshape", .settings = "reshape_param { shape { dim: 121 } }", .bottoms = {block}, .status = 7},
+      {.type = "Reshape", .settings = "reshape_param { shape { dim: 121 } }", .bottoms = {block}, .status = oplib::kInvalidArguments},
 
       {.type = "Flatten", .bottoms = {block}, .tops = {{{2, 60, 1, 1}, Counting(120)}}, .in_place = true},
       {.type = "Flatten", .settings = "flatten_param { axis: -2 }", .bottoms = {block}, .tops = {{{2, 3, 20, 1}}}},
       {.type = "Flatten", .settings = "flatten_param { end_axis: 2 }", .bottoms = {block}, .tops = {{{2, 12, 5, 1}}}},
-      {.type = "Flatten", .settings = "flatten_param { axis: 2 end_axis: 1 }", .bottoms = {block}, .status = 7},
+      {.type = "Flatten", .settings = "flatten_param { axis: 2 end_axis: 1 }", .bottoms = {block}, .status = oplib::kInvalidArguments},
 
       {.type = "Split",
        .bottoms = {{{1, 1, 2, 3}}},
