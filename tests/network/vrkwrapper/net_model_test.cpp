@@ -60,11 +60,13 @@ TEST_F(Model, WithoutABackendDoesNothing) {
 
 TEST_F(Model, GivesInputsItsElementType) {
   network.add_input("x");
-  for (int extent : {1, 3, 4, 5}) network.add_input_dim(extent);
+  network.add_input("y");
+  for (int extent : {1, 3, 4, 5, 6, 7, 8, 9}) network.add_input_dim(extent);
   for (const auto& [type, bytes] : {std::pair{101u, 240u}, {91, 120}, {51, 60}, {7, 240}}) {
     NetModel typed({.element_type = type, .thread_count = -3, .data_layout = 1});
     ASSERT_TRUE(typed.InitFromCaffe(network, network));
     EXPECT_THAT(ShapeOf(*typed.FindBlob("x")), ElementsAre(1, 3, 4, 5));
+    EXPECT_THAT(ShapeOf(*typed.FindBlob("y")), ElementsAre(6, 7, 8, 9));
     EXPECT_EQ(typed.FindBlob("x")->byte_size, bytes);
     EXPECT_EQ(typed.FindBlob("x")->layout, kPlainOrder);
     EXPECT_FALSE(typed.InitFromCaffe(network, network));
@@ -87,13 +89,13 @@ TEST_F(Model, FindsItsInputsAndOutputs) {
   AddLayer(network, "Plain", "a", {"fed"});
   AddLayer(network, "Plain", "a", {"a"});
   model.SetInputShape("named", 1, 2, 3, 4);
-  for (int index : {1, 2}) model.SetInputShape(index, 5, 6, 7, 8);
+  for (int index : {1, 2}) model.SetInputShape(index, 5, 6, 7, 8 + index);
   ASSERT_TRUE(model.InitFromCaffe(network, network));
 
   EXPECT_EQ(model.GetLayerCount(), 4u);
   EXPECT_THAT(ShapeOf(*model.FindBlob("z")), ElementsAre(2, 3, 64, 1));
   EXPECT_THAT(ShapeOf(*model.FindBlob("named")), ElementsAre(4, 3, 2, 1));
-  EXPECT_THAT(ShapeOf(*model.FindBlob("counted")), ElementsAre(8, 7, 6, 5));
+  EXPECT_THAT(ShapeOf(*model.FindBlob("counted")), ElementsAre(10, 7, 6, 5));
   EXPECT_THAT(ShapeOf(*model.FindBlob("fed")), ElementsAre(8, 7, 6, 5));
   EXPECT_THAT(ShapeOf(*model.FindBlob("bare")), ElementsAre(0, 0, 0, 0));
   Net net;
