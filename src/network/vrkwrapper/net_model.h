@@ -119,8 +119,9 @@ class NetModel {
   void SetInputShape(uint64_t index, uint64_t width, uint64_t height, uint64_t channels, uint64_t batch);
   void SetInputShape(const std::string& name, uint64_t width, uint64_t height, uint64_t channels, uint64_t batch);
 
-  // One of them, once. What the model finds wrong itself is logged and gives false; what a layer refuses arrives as
-  // check_error or insufficient_memory. Nothing refers to the arguments afterwards.
+  // One of them, once. What is wrong with the names, the graph or the number of weights is logged and gives false. An
+  // impossible shape, a bottom without one, and what a layer refuses arrive as check_error, too little memory as
+  // insufficient_memory. Nothing refers to the arguments afterwards.
   bool InitFromCaffe(const caffe::NetParameter& network, const caffe::NetParameter& weights);
   bool InitFromText(const PrototxtNode& network, const WeightsMap& weights);
   bool InitFromStreams(InputStream* text, InputStream* weights);
