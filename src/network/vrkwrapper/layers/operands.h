@@ -49,6 +49,10 @@ struct OperandList {
 struct BlobCopies {
   OperandList ins, outs;
 
+  BlobCopies() = default;
+  BlobCopies(const BlobCopies&) = delete;  // the lists point into themselves
+  BlobCopies& operator=(const BlobCopies&) = delete;
+
   // Of a model's blobs or a net's, without data. The tops bring their element type, layout and quantisation.
   void TakeShapesFrom(const auto& bottoms, const auto& tops) {
     TakeShapes(bottoms, ins);
