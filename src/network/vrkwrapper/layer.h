@@ -123,7 +123,7 @@ class Layer {
   const std::vector<Tensor*>& outs() const { return outs_; }
 
   // One for all layers of a net. It may move between two runs.
-  void* workspace() const { return workspace_; }
+  void* workspace() const { return (*workspace_)->GetData(); }
 
   // Null when no inner layer has that name.
   Layer* FindInnerLayer(const std::string& name) const;
@@ -136,11 +136,11 @@ class Layer {
   std::vector<Executor*> inner_executors_;  // one for each inner layer
 
  private:
-  friend class SubNet;
+  friend class Net;
 
   std::vector<Tensor*> ins_, outs_;
   const LayerParameter* param_ = nullptr;
-  void* workspace_ = nullptr;
+  const std::unique_ptr<Memory>* workspace_ = nullptr;  // the net's
 };
 
 }  // namespace qmt::vrkwrapper

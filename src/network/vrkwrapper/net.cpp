@@ -11,29 +11,13 @@ namespace {
 
 constexpr char kUnit[] = "vrkwrapper_m/src/vrkwrapper/netimpl";
 
-using Group = std::vector<const LayerParameter*>;
-
-// One group, unless layers follow the first proposal layer: then those that depend on its first top make a second.
-std::vector<Group> SplitAtProposals(const NetModelImpl& model) {
-  std::vector<Group> groups(1);
-  std::set<const BlobDesc*> dependent;
-  for (const auto& layer : model.layers) {
-    if (!dependent.empty()) groups.resize(2);
-    if (std::ranges::any_of(layer->bottoms(), [&](const BlobDesc* bottom) { return dependent.contains(bottom); })) {
-      groups[1].push_back(layer.get());
-      dependent.insert(layer->tops().begin(), layer->tops().end());
-    } else {
-      groups[0].push_back(layer.get());
-      if (dependent.empty() && IsProposalLayer(*layer)) dependent.insert(layer->top(0));
-    }
-  }
-  return groups;
+bool IsProposalLayer(const Layer& layer) {
+  return layer.param().type() == "RpnProposal" || layer.param().type() == "RpnProposal_BrenaNet2";
 }
 
-void CheckTopsFit(const SubNet& subnet) {
-  for (const auto& layer : subnet.layers())
-    for (const Tensor* top : layer->outs())
-      if (top->memory() && top->storedSize() > top->memory()->GetCapacity()) Fail(oplib::kAllocationFailed, kUnit);
+void RequireRoom(const Layer& layer) {
+  for (const Tensor* top : layer.outs())
+    if (top->memory() && top->storedSize() > top->memory()->GetCapacity()) Fail(oplib::kAllocationFailed, kUnit);
 }
 
 }  // namespace
@@ -43,27 +27,55 @@ bool Net::init(const NetModel& model) {
   state_ = State::kBroken;
   model_ = model.impl();
   workspace_memory_ = model_->CreateMemory(kBlobMemory);
-  if (!BuildSubNets()) return false;
+  if (!CreateLayers()) return false;
+  ConnectLayers();
+  input_tensors_ = TensorsOf(model_->inputs);
+  output_tensors_ = TensorsOf(model_->outputs);
   PlanBlobs();
   state_ = State::kBuilt;
   return true;
 }
 
-bool Net::BuildSubNets() {
-  BlobMap blobs;
-  std::vector<std::unique_ptr<SubNet>> subnets;
-  for (const Group& group : SplitAtProposals(*model_)) {
-    subnets.push_back(model_->CreateSubNet(0));
-    if (!subnets.back()->CreateLayers(*model_, group, blobs)) return false;
+bool Net::CreateLayers() {
+  std::vector<Step> steps(model_->layers.size());
+  for (size_t i = 0; i < steps.size(); ++i) {
+    const LayerParameter& parameter = *model_->layers[i];
+    steps[i].layer = model_->CreateLayer(parameter.type(), 0);
+    if (!steps[i].layer) return Reject(kUnit, "Cannot create layer. layer type: %s", parameter.type().c_str());
+    steps[i].layer->param_ = &parameter;
+    steps[i].layer->workspace_ = &workspace_memory_;
   }
-  if (subnets.size() == 2) subnets[1]->WatchProposalsOf(*subnets[0]);
-
-  for (const auto& [name, tensor] : blobs) tensor->owner = this;
-  tensor_map_ = std::move(blobs);
-  subnets_ = std::move(subnets);
-  input_tensors_ = TensorsOf(model_->inputs);
-  output_tensors_ = TensorsOf(model_->outputs);
+  steps_ = std::move(steps);
   return true;
+}
+
+void Net::ConnectLayers() {
+  std::map<const Tensor*, Step::Bottom> made;
+  for (Step& step : steps_) {
+    Layer& layer = *step.layer;
+    layer.ins_ = Connect(layer, layer.param().bottoms());
+    layer.outs_ = Connect(layer, layer.param().tops());
+    for (const Tensor* blob : layer.ins()) {
+      const Step* maker = step.bottoms.emplace_back(made[blob]).maker;
+      if (maker && (maker->proposes || !maker->sources.empty())) step.sources.push_back(maker);
+    }
+    step.tops.resize(layer.outs().size());
+    for (size_t i = 0; i < step.tops.size(); ++i) made[layer.out(i)] = {.maker = &step, .top = i, .shape = {}};
+    step.proposes = IsProposalLayer(layer);
+  }
+  first_proposals_ = std::ranges::find(steps_, true, &Step::proposes) - steps_.begin();
+}
+
+std::vector<Tensor*> Net::Connect(Layer& layer, const std::vector<BlobDesc*>& operands) {
+  std::vector<Tensor*> tensors;
+  for (const BlobDesc* operand : operands) {
+    std::unique_ptr<NamedTensor>& tensor = tensor_map_[operand->name];
+    if (!tensor) tensor = std::make_unique<NamedTensor>(*operand, operand->name);
+    tensor->owner = this;
+    tensor->users.insert(&layer);
+    tensors.push_back(tensor.get());
+  }
+  return tensors;
 }
 
 std::vector<NamedTensor*> Net::TensorsOf(const std::vector<BlobDesc*>& blobs) const {
@@ -76,8 +88,7 @@ std::vector<NamedTensor*> Net::TensorsOf(const std::vector<BlobDesc*>& blobs) co
 void Net::PlanBlobs() {
   MemoryNeeds needs = {
       .layers = {}, .inputs = input_tensors_, .outputs = output_tensors_, .kept = {}, .reuse = memory_reuse_};
-  for (const auto& subnet : subnets_)
-    for (const auto& layer : subnet->layers()) needs.layers.push_back(layer.get());
+  for (const Step& step : steps_) needs.layers.push_back(step.layer.get());
   for (const std::string& name : kept_blobs_)
     if (NamedTensor* tensor = getTensorByName(name)) needs.kept.push_back(tensor);
   blob_memories_ = PlanMemory(*model_, needs);
@@ -90,12 +101,14 @@ bool Net::reshape() {
   try {
     workspace_memory_->Release();
     ReleaseBlobs();
-    for (const auto& subnet : subnets_) subnet->Reshape();
+    for (Step& step : steps_) {
+      for (size_t i = 0; i < step.bottoms.size(); ++i) step.bottoms[i].shape.copyShapeFrom(*step.layer->in(i));
+      step.layer->Reshape();
+      step.KeepTops();
+      step.state = Step::kShaped;
+    }
     AllocateBlobs();
-    uint64_t workspace = 0;
-    for (const auto& subnet : subnets_) workspace = std::max(workspace, subnet->ComputeWorkspaceSizes());
-    GrowWorkspace(workspace);
-    for (const auto& subnet : subnets_) subnet->CreateExecutors();
+    Prepare(steps_);
   } catch (const insufficient_memory& error) {
     missing_bytes_ = error.bytes();
     ReleaseBlobs();
@@ -104,7 +117,6 @@ bool Net::reshape() {
   } catch (const check_error& error) {
     return Reject(kUnit, "%s", error.what());
   }
-  second_is_shaped_ = true;
   state_ = State::kSized;
   return true;
 }
@@ -122,36 +134,80 @@ void Net::ReleaseBlobs() {
   for (const auto& memory : blob_memories_) memory->Release();
 }
 
-// The layers keep the old workspace when no larger one can be had.
-void Net::GrowWorkspace(uint64_t bytes) {
-  if (bytes > workspace_memory_->GetCapacity()) {
-    std::unique_ptr<Memory> larger = model_->CreateMemory(kBlobMemory);
-    larger->Allocate(bytes);
-    workspace_memory_ = std::move(larger);
+// Makes layers that have been shaped ready to run.
+void Net::Prepare(std::span<Step> steps) {
+  uint64_t workspace = 0, private_bytes = 0;
+  for (Step& step : steps) {
+    step.layer->ComputeWorkspaceSize();
+    workspace = std::max(workspace, step.layer->workspace_size_);
+    private_bytes += step.layer->private_size_;
   }
-  for (const auto& subnet : subnets_) subnet->SetWorkspace(workspace_memory_->GetData());
+  if (private_bytes > kernels::kMaxBlockBytes) FailAllocation(private_bytes);
+  GrowWorkspace(workspace);
+  for (Step& step : steps) CreateExecutor(step);
 }
 
-// Shapes the second SubNet for the proposals that the first has made. False when the net has no second one.
-bool Net::FollowProposals() {
-  if (subnets_.size() < 2) return false;
-  SubNet& second = *subnets_[1];
-  if (second.WatchedShapeChanged()) second_is_shaped_ = false;
-  if (!second_is_shaped_) {  // stays so when a step throws
-    second.Reshape();
-    CheckTopsFit(second);
-    GrowWorkspace(second.ComputeWorkspaceSizes());
-    second.CreateExecutors();
-    second_is_shaped_ = true;
+// The layers keep the old workspace when no larger one can be had.
+void Net::GrowWorkspace(uint64_t bytes) {
+  if (bytes <= workspace_memory_->GetCapacity()) return;
+  std::unique_ptr<Memory> larger = model_->CreateMemory(kBlobMemory);
+  larger->Allocate(bytes);
+  workspace_memory_ = std::move(larger);
+}
+
+void Net::CreateExecutor(Step& step) {
+  Executor* next = step.layer->CreateExecutor(step.executor.get());
+  if (next != step.executor.get()) step.executor.reset(next);
+}
+
+void Net::Step::KeepTops() {
+  for (size_t i = 0; i < tops.size(); ++i) tops[i].copyShapeFrom(*layer->out(i));
+}
+
+bool Net::Step::HasNoProposals() const { return proposes ? tops[0].batch() == 0 : state == kIdle; }
+
+// Gives the blobs of a layer the shapes that they have at its turn, and shapes the layer again when that is needed.
+void Net::Follow(Step& step) {
+  const bool idle = !step.sources.empty() && std::ranges::all_of(step.sources, &Step::HasNoProposals);
+  const Step::State state = idle ? Step::kIdle : Step::kShaped;
+  bool changed = step.state != state;
+  for (auto& [maker, top, shape] : step.bottoms) {
+    if (!maker || std::ranges::equal(maker->tops[top].dims, shape.dims)) continue;
+    shape = maker->tops[top];
+    changed = true;
   }
-  return true;
+
+  Layer& layer = *step.layer;
+  if (changed) {
+    step.state = Step::kUnshaped;  // stays so when a layer refuses its bottoms
+    if (idle) {
+      for (ShapedDesc& top : step.tops) top.reshape4D(top.dims[0], top.dims[1], top.dims[2], 0);
+    } else {
+      for (size_t i = 0; i < step.bottoms.size(); ++i) layer.in(i)->copyShapeFrom(step.bottoms[i].shape);
+      layer.Reshape();
+      step.KeepTops();
+      RequireRoom(layer);
+      Prepare({&step, 1});
+    }
+    step.state = state;
+  }
+  for (size_t i = 0; i < step.tops.size(); ++i) layer.out(i)->copyShapeFrom(step.tops[i]);
+}
+
+void Net::Run(size_t first, size_t last) {
+  for (size_t i = 0; i < steps_.size(); ++i) {
+    Step& step = steps_[i];
+    if (i >= first_proposals_) Follow(step);
+    if (i < first || i > last || step.state == Step::kIdle) continue;
+    step.executor->Run();
+    if (step.proposes) step.KeepTops();
+  }
 }
 
 void Net::forward() {
   try {
     if (state_ != State::kSized) Fail(oplib::kNotInitialized, kUnit);
-    subnets_[0]->Run();
-    if (FollowProposals()) subnets_[1]->Run();
+    Run(0, steps_.size());
     model_->FinishForward();
   } catch (...) {
     LogError(kUnit, "Exception caught!!!");
@@ -161,15 +217,12 @@ void Net::forward() {
 
 void Net::forwardFromTo(const std::string& start, const std::string& end) {
   if (state_ != State::kSized) Fail(oplib::kNotInitialized, kUnit);
-  SubNet& first = *subnets_[0];
-  first.RunRange(start, end);
-  if (!FollowProposals()) return;
-  const bool starts_in_first = start.empty() || first.FindLayer(start);
-  const bool ends_in_first = !end.empty() && first.FindLayer(end);
-  if (!starts_in_first)
-    subnets_[1]->RunRange(start, end);
-  else if (!ends_in_first)
-    subnets_[1]->RunRange("", end);
+  Run(start.empty() ? 0 : PositionOf(start), end.empty() ? steps_.size() : PositionOf(end));
+}
+
+size_t Net::PositionOf(const std::string& name) const {
+  const auto found = std::ranges::find_if(steps_, [&](const Step& step) { return step.layer->param().name() == name; });
+  return found - steps_.begin();
 }
 
 NamedTensor* Net::getTensorByName(const std::string& name) const {
@@ -178,13 +231,13 @@ NamedTensor* Net::getTensorByName(const std::string& name) const {
 }
 
 Layer* Net::getLayerByName(const std::string& name) const {
-  for (const auto& subnet : subnets_)
-    if (Layer* layer = subnet->FindLayer(name)) return layer;
-  return nullptr;
+  const size_t position = PositionOf(name);
+  return position < steps_.size() ? steps_[position].layer.get() : nullptr;
 }
 
 void Net::recreateExecutors(const Layer* layer) {
-  for (const auto& subnet : subnets_) subnet->RecreateExecutor(layer);
+  for (Step& step : steps_)
+    if (step.layer.get() == layer && step.executor) CreateExecutor(step);
 }
 
 }  // namespace qmt::vrkwrapper

@@ -6,15 +6,21 @@
 //   net.getInputTensors()[0]->setFloatMemoryData(pixels);
 //   net.forward();
 //   net.getTensorByName("score")->getFloatMemoryData(scores);
+//
+// The layers run one after the other, in the order of the description. How many proposals a proposal layer finds, only
+// the run tells. So the layers that depend on them are shaped again within the run: each at its turn, and only when the
+// extents of its bottoms have changed since the last run. While there are no proposals for it, a layer is idle: its
+// tops are empty too, and it is neither shaped nor run.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "network/vrkwrapper/net_model.h"
-#include "network/vrkwrapper/subnet.h"
 
 namespace qmt::vrkwrapper {
 
@@ -41,7 +47,7 @@ class Net {
   // Both throw check_error when a layer fails, or when the last reshape did.
   void forward();
   // From one layer through another. An empty start is the first layer, an empty or unknown end the last one; from an
-  // unknown start nothing runs.
+  // unknown start nothing runs. The layers outside still follow the number of proposals.
   void forwardFromTo(const std::string& start, const std::string& end);
 
   // Null when there is none. An input that no layer reads has no tensor.
@@ -59,13 +65,40 @@ class Net {
  private:
   enum class State { kNew, kBroken, kBuilt, kSized };
 
-  bool BuildSubNets();
+  // A layer, with the shapes that its blobs have at its turn. A later layer may give the same blobs other ones.
+  struct Step {
+    struct Bottom {
+      const Step* maker;  // null for an input of the net
+      size_t top;         // of the maker
+      ShapedDesc shape;   // for which this layer was shaped last
+    };
+    enum State { kUnshaped, kShaped, kIdle };
+
+    std::unique_ptr<Layer> layer;
+    std::unique_ptr<Executor> executor;  // null before the first reshape
+    std::vector<Bottom> bottoms;
+    std::vector<ShapedDesc> tops;
+    bool proposes = false;             // is a proposal layer
+    std::vector<const Step*> sources;  // the makers of bottoms that propose or have sources themselves
+    State state = kUnshaped;
+
+    void KeepTops();
+    bool HasNoProposals() const;
+  };
+
+  bool CreateLayers();
+  void ConnectLayers();
+  std::vector<Tensor*> Connect(Layer& layer, const std::vector<BlobDesc*>& operands);
   std::vector<NamedTensor*> TensorsOf(const std::vector<BlobDesc*>& blobs) const;
   void PlanBlobs();
   void AllocateBlobs();
   void ReleaseBlobs();
   void GrowWorkspace(uint64_t bytes);
-  bool FollowProposals();
+  void Prepare(std::span<Step> steps);
+  void CreateExecutor(Step& step);
+  void Follow(Step& step);
+  void Run(size_t first, size_t last);
+  size_t PositionOf(const std::string& layer) const;  // the number of layers when there is none
 
   const NetModelImpl* model_ = nullptr;
   State state_ = State::kNew;
@@ -74,10 +107,10 @@ class Net {
 
   std::unique_ptr<Memory> workspace_memory_;
   std::vector<std::unique_ptr<Memory>> blob_memories_;
-  BlobMap tensor_map_;
+  std::map<std::string, std::unique_ptr<NamedTensor>> tensor_map_;
   std::vector<NamedTensor*> input_tensors_, output_tensors_;
-  std::vector<std::unique_ptr<SubNet>> subnets_;  // one or two
-  bool second_is_shaped_ = false;                 // for the present proposals
+  std::vector<Step> steps_;     // in the order of the description
+  size_t first_proposals_ = 0;  // the position of the first proposal layer, or the number of steps
   uint64_t missing_bytes_ = 0;
 };
 

@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "network/vrkwrapper/layer.h"
-#include "network/vrkwrapper/subnet.h"
 #include "network/vrkwrapper/text/binary_weights.h"
 #include "network/vrkwrapper/text/prototxt.h"
 
@@ -49,7 +48,6 @@ class NetModelImpl {
   virtual ~NetModelImpl() = default;
 
   virtual void Release();
-  virtual std::unique_ptr<SubNet> CreateSubNet(int) const { return std::make_unique<SubNet>(); }
   virtual std::unique_ptr<Memory> CreateMemory(int kind) const = 0;
   // Null for an unknown type.
   virtual std::unique_ptr<Layer> CreateLayer(const std::string& type, uint64_t backend) const = 0;

@@ -154,8 +154,7 @@ TEST(Net, ABottomWithoutAShapeIsRefused) {
 }
 
 // Two anchors of 16 pixels side by side, whose scores are x. Each proposal takes the maximum of its cells of `map`,
-// and the output is ten times that. The second SubNet reads the map through a view, after the first has ended with two
-// layers that want memory.
+// and the output is ten times that. The map is read through a view, and two layers between want memory.
 struct Proposals : Chain {
   bool LoadNetwork() {
     return Load(Input("x", {1, 2, 1, 2}) + Input("shifts", {1, 4, 1, 2}) + Input("info", {1, 3, 1, 1}) +
@@ -181,7 +180,7 @@ struct Proposals : Chain {
   }
 };
 
-TEST(Net, TheSecondSubNetFollowsTheProposals) {
+TEST(Net, TheLayersBehindFollowTheProposals) {
   const struct {
     float left, right;
     Floats out;
@@ -197,7 +196,7 @@ TEST(Net, TheSecondSubNetFollowsTheProposals) {
   }
 }
 
-TEST(Net, ARangeGoesOnInTheSecondSubNet) {
+TEST(Net, ARangePassesTheProposalsOn) {
   Proposals proposals;
   proposals.net.setMemoryReuse(false);
   ASSERT_TRUE(proposals.LoadNetwork());

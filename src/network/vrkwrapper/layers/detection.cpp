@@ -184,7 +184,7 @@ struct RpnProposal : Type {
     return Suppress(all.first(count), desc.nms_thresh, work.out(0).batch());
   }
 
-  // A row of values(proposal) for each. Layers that were shaped for the whole top find zeros behind them.
+  // A row of values(proposal) for each, and zeros behind them. The blob is as long as the rows.
   static void WriteTop(Work& work, size_t top, std::span<const Proposal> proposals, auto values) {
     float* next = work.out(top).data;
     for (const Proposal& proposal : proposals) next = std::ranges::copy(values(proposal), next).out;

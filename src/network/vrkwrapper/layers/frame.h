@@ -21,9 +21,8 @@
 //
 // A run that succeeds allocates nothing, except in:
 //   - DetectionOutput, and CTC with the prefix search: their operators keep lists whose lengths depend on the values;
-//   - the layers behind a proposal layer, when the number of proposals has changed or one of them is a view in place on
-//     its top. They are shaped and prepared again within the run: Weights and Shape may make lists, and the workspace
-//     and private memories may grow.
+//   - the layers behind a proposal layer, when the number of proposals has changed. They are shaped and prepared again
+//     within the run: Weights and Shape may make lists, and the workspace and private memories may grow.
 #pragma once
 
 #include <memory>

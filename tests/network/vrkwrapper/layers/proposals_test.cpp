@@ -1,6 +1,10 @@
-// Networks whose second half runs on as many regions as a proposal layer has found.
+// Networks in which layers run on as many regions as a proposal layer has found.
 #include <gmock/gmock.h>
 
+#include <set>
+
+#include "base/allocations.h"
+#include "network/vrkwrapper/chance.h"
 #include "network/vrkwrapper/layers/test_net.h"
 
 namespace qmt::vrkwrapper {
@@ -8,11 +12,14 @@ namespace {
 
 using testing::ElementsAre;
 
+constexpr char kThreeProposals[] =
+    "rpn_proposal_param { anchor_scales: 1 anchor_ratios: 1 score: 0.5 test_desc_param { rpn_post_nms_top_n: 3 } }";
+constexpr char kOneBin[] = "roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 }";
+
 // Two cells with one anchor each, whose boxes cover columns 0 to 1 and 1 to 2 of the map.
 std::string ProposalLayer(const std::string& type, const std::string& scores, const std::string& tops) {
   return "layer { name: propose type: " + type + " bottom: " + scores + " bottom: corrections bottom: image " + tops +
-         " rpn_proposal_param { anchor_scales: 1 anchor_ratios: 1 score: 0.5"
-         "                      test_desc_param { rpn_post_nms_top_n: 3 } } }";
+         " " + kThreeProposals + " }";
 }
 
 std::string Proposing(const std::string& type, const std::string& tops) {
@@ -28,7 +35,7 @@ bool RunWithScores(TestNet& net, float first, float second) {
   return net.Run();
 }
 
-TEST(Proposals, TheSecondHalfFollowsTheirNumber) {
+TEST(Proposals, TheLayersBehindFollowTheirNumber) {
   const std::string text = Proposing("RpnProposal", "top: regions") + R"(
       layer { name: pool type: ROIPooling bottom: map bottom: regions top: pooled
               roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } }
@@ -53,8 +60,8 @@ TEST(Proposals, TheSecondHalfFollowsTheirNumber) {
   }
 }
 
-// The pooling is built on six values a record and runs on five. The reader of the scores belongs to the first half.
-TEST(Proposals, FurtherTopsEndInZeros) {
+// The pooling is built on six values a record and runs on five.
+TEST(Proposals, ReadersOfFurtherTopsFollowToo) {
   const EngineLog quiet;
   TestNet net;
   ASSERT_TRUE(net.Load(Proposing("RpnProposal_BrenaNet2", "top: regions top: kept top: anchors") + R"(
@@ -62,59 +69,276 @@ TEST(Proposals, FurtherTopsEndInZeros) {
       layer { name: pool type: ROIAlignPoolingPod bottom: map bottom: regions top: pooled
               roi_align_pooling_pod_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } })"));
   ASSERT_TRUE(RunWithScores(net, 0.875, 0.75));
-  EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.75, 1.5, 0));
+  EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.75, 1.5));
   EXPECT_THAT(net.Get("anchors").values, ElementsAre(0, 0));  // two cells have the same one
   ASSERT_TRUE(RunWithScores(net, 0.125, 0.75));
-  EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.5, 0, 0));
+  EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.5));
   EXPECT_THAT(net.Get("pooled").values, ElementsAre(4.125, 10.125));  // at x = 1 + 17 / 32, y = 17 / 32
 }
 
-// One branch reads the first proposal layer alone, the other reads both.
+std::string Pooling(const std::string& regions, const std::string& top) {
+  return "layer { name: " + top + " type: ROIPooling bottom: map bottom: " + regions + " top: " + top + " " + kOneBin +
+         " }\n";
+}
+
 TEST(Proposals, EachLayerFollowsThoseThatItReads) {
-  const std::string pooling = "roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 }";
-  const std::string of_first = Input("others", {1, 2, 1, 2}) + Proposing("RpnProposal", "top: first") +
-                               ProposalLayer("RpnProposal", "others", "top: second") + R"(
-      layer { name: pool type: ROIPooling bottom: map bottom: first top: pooled )" +
-                               pooling + R"( }
-      layer { name: rows type: Reshape bottom: pooled top: of_first reshape_param { shape { dim: 0 dim: -1 } } })";
-  const std::string of_both = R"(
-      layer { name: join type: Concat bottom: first bottom: second top: both concat_param { axis: 0 } }
-      layer { name: pool_both type: ROIPooling bottom: map bottom: both top: of_both )" +
-                              pooling + " }";
+  const std::string text = Input("others", {1, 2, 1, 2}) + Proposing("RpnProposal", "top: first") +
+                           ProposalLayer("RpnProposal", "others", "top: second") + Pooling("first", "of_first") +
+                           Pooling("second", "of_second") + R"(
+      layer { name: copy type: Power bottom: second top: copy }
+      layer { name: join type: Concat bottom: first bottom: copy top: both concat_param { axis: 0 } })" +
+                           Pooling("both", "of_both");
   const struct {
     Floats first, second;  // scores of the two cells, whose boxes give 5, 11 and 6, 12
-    Floats of_first, of_both;
-  } kRuns[] = {{{0.9, 0.8}, {0.9, 0.1}, {5, 11, 6, 12}, {5, 11, 6, 12, 5, 11}},
-               {{0.1, 0.8}, {0.9, 0.1}, {6, 12}, {6, 12, 5, 11}},
-               {{0.1, 0.8}, {0.8, 0.9}, {6, 12}, {6, 12, 6, 12, 5, 11}},
-               {{0.1, 0.8}, {0.1, 0.1}, {6, 12}, {6, 12}},
+    Floats of_first, of_second;
+  } kRuns[] = {{{0.9, 0.8}, {0.9, 0.1}, {5, 11, 6, 12}, {5, 11}},
+               {{0.1, 0.8}, {0.9, 0.1}, {6, 12}, {5, 11}},
+               {{0.1, 0.8}, {0.8, 0.9}, {6, 12}, {6, 12, 5, 11}},
+               {{0.1, 0.8}, {0.1, 0.1}, {6, 12}, {}},
                {{0.1, 0.1}, {0.1, 0.1}, {}, {}},
-               {{0.1, 0.1}, {0.9, 0.1}, {}, {5, 11}},
-               {{0.9, 0.1}, {0.9, 0.1}, {5, 11}, {5, 11, 5, 11}}};
-  for (const bool joined : {false, true}) {
-    TestNet net;
-    ASSERT_TRUE(net.Load(joined ? of_first + of_both : of_first));
-    for (const auto& run : kRuns) {
-      SCOPED_TRACE(testing::Message() << "run " << &run - kRuns << ", joined " << joined);
-      net.Set("others", {0, 0, run.second[0], run.second[1]});
-      ASSERT_TRUE(RunWithScores(net, run.first[0], run.first[1]));
-      EXPECT_EQ(net.Get("of_first").values, run.of_first);
-      if (!joined) continue;
-      EXPECT_EQ(net.Get("of_both").values, run.of_both);
-    }
+               {{0.1, 0.1}, {0.9, 0.8}, {}, {5, 11, 6, 12}},
+               {{0.9, 0.1}, {0.9, 0.1}, {5, 11}, {5, 11}}};
+  TestNet net;
+  ASSERT_TRUE(net.Load(text));
+  for (const auto& run : kRuns) {
+    SCOPED_TRACE(testing::Message() << "run " << &run - kRuns);
+    net.Set("others", {0, 0, run.second[0], run.second[1]});
+    ASSERT_TRUE(RunWithScores(net, run.first[0], run.first[1]));
+    EXPECT_EQ(net.Get("of_first").values, run.of_first);
+    EXPECT_EQ(net.Get("of_second").values, run.of_second);
+    Floats of_both = run.of_first;
+    of_both.insert(of_both.end(), run.of_second.begin(), run.of_second.end());
+    EXPECT_EQ(net.Get("of_both").values, of_both);
   }
 }
 
-TEST(Proposals, AViewInPlaceHoldsInEveryRun) {
+// The views change the dims of blobs that are read before, and the number of proposals stays what it was.
+TEST(Proposals, AViewInPlaceHoldsInEveryRunAndLeavesAveragesAlone) {
   TestNet net;
-  ASSERT_TRUE(net.Load(Proposing("RpnProposal", "top: regions") + R"(
-      layer { name: pool type: ROIPooling bottom: map bottom: regions top: pooled
-              roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } }
-      layer { name: flat type: Flatten bottom: regions top: regions flatten_param { axis: 0 } })"));
-  for (const int found : {1, 1, 2, 2, 0, 1}) {
-    ASSERT_TRUE(RunWithScores(net, found > 0 ? 0.9 : 0.1, found > 1 ? 0.8 : 0.1));
+  ASSERT_TRUE(net.Load(Proposing("RpnProposal", "top: regions") + Pooling("regions", "pooled") + R"(
+      layer { name: average type: MovingAvg bottom: pooled top: average movingavg_param { decay: 0.5 } }
+      layer { name: flat type: Flatten bottom: regions top: regions flatten_param { axis: 0 } }
+      layer { name: flat_map type: Flatten bottom: map top: map })"));
+  const struct {
+    int64_t found;
+    float map, average;
+  } kRuns[] = {{1, 0, 0}, {1, 8, 4}, {1, 8, 6}, {1, 8, 7}, {2, 5, 5}, {0, 5, 0}, {2, 6, 6}};
+  for (const auto& [found, map, average] : kRuns) {
+    net.Set("scores", {0, 0, found > 0 ? 0.9f : 0, found > 1 ? 0.8f : 0});
+    net.Set("corrections", Floats(8));
+    net.Set("image", {100, 100, 1});
+    net.Set("map", Floats(12, map));
+    ASSERT_TRUE(net.Run());
     EXPECT_EQ(net.Get("regions").nchw[0], 6 * found);
-    EXPECT_EQ(net.Get("pooled").nchw[0], found);
+    EXPECT_EQ(net.Get("average").values, Floats(2 * found, average));
+  }
+}
+
+TEST(Proposals, ALayerInPlaceWaitsForItsTurn) {
+  TestNet net;
+  ASSERT_TRUE(net.Load(Proposing("RpnProposal", "top: regions") + Pooling("regions", "pooled") +
+                       "layer { name: late type: Power bottom: map top: map power_param { scale: 100 } }"));
+  ASSERT_TRUE(RunWithScores(net, 0.9, 0.1));
+  EXPECT_THAT(net.Get("pooled").values, ElementsAre(5, 11));
+}
+
+// A layer of a random net, which also runs alone, in a net of its own.
+struct RandomLayer {
+  std::string type, settings;
+  std::vector<std::string> bottoms, tops;
+
+  bool Proposes() const { return type == "RpnProposal"; }
+
+  std::string Text(const std::vector<std::string>& from, const std::vector<std::string>& to) const {
+    std::string text = "layer { name: " + tops[0] + " type: " + type + " " + settings;
+    for (const std::string& name : from) text += " bottom: " + name;
+    for (const std::string& name : to) text += " top: " + name;
+    return text + " }\n";
+  }
+};
+
+using Blobs = std::map<std::string, Blob>;
+
+// What a net has to give: one layer runs after the other, and each is reshaped only when the extents of its bottoms
+// have changed. A layer is idle while all proposals that it depends on are empty.
+class OneByOne {
+ public:
+  OneByOne(const std::vector<RandomLayer>& layers, Blobs& blobs) : blobs_(blobs) {
+    for (const RandomLayer& layer : layers) {
+      Alone& alone = layers_.emplace_back(Alone{layer});
+      std::string inputs;
+      for (size_t i = 0; i < layer.bottoms.size(); ++i) {
+        alone.extents.push_back(blobs[layer.bottoms[i]].nchw);
+        alone.ins.push_back("in" + std::to_string(i));
+        inputs += Input(alone.ins[i], alone.extents[i]);
+        const std::set<std::string>& inherited = sources_[layer.bottoms[i]];
+        alone.sources.insert(inherited.begin(), inherited.end());
+      }
+      for (const std::string& top : layer.tops) {
+        alone.outs.push_back("out_" + top);
+        sources_[top] = layer.Proposes() ? std::set{layer.tops[0]} : alone.sources;
+      }
+      EXPECT_TRUE(alone.net->Load(inputs + layer.Text(alone.ins, alone.outs)));
+      TakeTops(alone);
+    }
+  }
+
+  void Run() {
+    for (Alone& alone : layers_) {
+      std::vector<std::array<int64_t, 4>> extents;
+      for (const std::string& bottom : alone.layer.bottoms) extents.push_back(blobs_[bottom].nchw);
+      const bool changed = std::exchange(alone.extents, extents) != extents;
+      const auto is_empty = [&](const std::string& proposals) { return found_[proposals] == 0; };
+      if (!alone.sources.empty() && std::ranges::all_of(alone.sources, is_empty)) {
+        TakeTops(alone);
+        for (const std::string& top : alone.layer.tops) {
+          blobs_[top].nchw[0] = 0;
+          blobs_[top].values.clear();
+        }
+        continue;
+      }
+      Net& net = alone.net->net;
+      for (size_t i = 0; changed && i < extents.size(); ++i) {
+        const auto [n, c, h, w] = extents[i];
+        net.getTensorByName(alone.ins[i])->reshape4D(w, h, c, n);
+      }
+      EXPECT_TRUE(!changed || net.reshape());
+      for (size_t i = 0; i < extents.size(); ++i) alone.net->Set(alone.ins[i], blobs_[alone.layer.bottoms[i]].values);
+      EXPECT_TRUE(alone.net->Run());
+      TakeTops(alone);
+      if (alone.layer.Proposes()) found_[alone.layer.tops[0]] = blobs_[alone.layer.tops[0]].nchw[0];
+    }
+  }
+
+ private:
+  struct Alone {
+    RandomLayer layer;
+    std::unique_ptr<TestNet> net = std::make_unique<TestNet>();
+    std::vector<std::string> ins = {}, outs = {};
+    std::vector<std::array<int64_t, 4>> extents = {};  // of the bottoms
+    std::set<std::string> sources = {};                // the proposals that it depends on
+  };
+
+  void TakeTops(const Alone& alone) {
+    for (size_t i = 0; i < alone.outs.size(); ++i) blobs_[alone.layer.tops[i]] = alone.net->Get(alone.outs[i]);
+  }
+
+  Blobs& blobs_;
+  std::vector<Alone> layers_;
+  std::map<std::string, std::set<std::string>> sources_;  // by blob
+  std::map<std::string, int64_t> found_;
+};
+// Random layers over `map`, behind one or two proposal layers and before them. Many are views or work in place.
+class RandomLayers {
+ public:
+  explicit RandomLayers(Chance& chance) : chance_(chance) {
+    const size_t first = chance.Below(4), second = first + 1 + chance.Below(8);
+    while (layers.size() < 10) {
+      if (layers.size() == first)
+        AddProposals("scores");
+      else if (layers.size() == second)
+        AddProposals("others");
+      else
+        AddAny();
+    }
+  }
+
+  std::vector<RandomLayer> layers;
+
+ private:
+  struct Usable {
+    std::string name;
+    int shape = 0;  // blobs with the same number always have the same shape
+    int data = 0;   // likewise: are views of each other
+    bool is_map = false, is_regions = false;
+  };
+
+  int NewNumber() { return ++numbers_; }
+  std::string NewName() { return "blob" + std::to_string(NewNumber()); }
+
+  void Add(const std::string& type, const std::string& settings, const std::vector<std::string>& bottoms, Usable top) {
+    layers.push_back({type, settings, bottoms, {top.name}});
+    std::erase_if(blobs_, [&](const Usable& blob) { return blob.name == top.name; });
+    blobs_.push_back(top);
+  }
+
+  void AddProposals(const std::string& scores) {
+    Add("RpnProposal", kThreeProposals, {scores, "corrections", "image"},
+        {.name = NewName(), .shape = NewNumber(), .data = NewNumber(), .is_regions = true});
+  }
+
+  void AddAny() {
+    const Usable a = chance_.OneOf(blobs_), b = chance_.OneOf(blobs_);
+    Usable top = {.name = NewName(), .shape = NewNumber(), .data = NewNumber()};
+    if (a.is_map && b.is_regions) return Add("ROIPooling", kOneBin, {a.name, b.name}, top);
+    if (a.is_regions && b.is_regions && a.shape != b.shape) {
+      top.is_regions = true;
+      return Add("Concat", "concat_param { axis: 0 }", {a.name, b.name}, top);
+    }
+    const bool in_place = chance_.Below(2);
+    if (in_place) top.name = a.name;
+    if (chance_.Below(3) == 0) {
+      top.data = a.data;
+      return Add("Flatten", "flatten_param { axis: " + std::to_string(chance_.Below(2)) + " }", {a.name}, top);
+    }
+    // A layer in place would also change the views of its bottom.
+    if (in_place && std::ranges::count(blobs_, a.data, &Usable::data) > 1) return;
+    top.shape = a.shape;
+    top.is_map = a.is_map;
+    if (a.shape == b.shape && a.name != b.name) return Add("Eltwise", "", {a.name, b.name}, top);
+    if (chance_.Below(2)) return Add("MovingAvg", "movingavg_param { decay: 0.5 }", {a.name}, top);
+    Add("Power", "power_param { scale: 0.5 shift: 1 }", {a.name}, top);
+  }
+
+  Chance& chance_;
+  std::vector<Usable> blobs_ = {{.name = "map", .is_map = true}};
+  int numbers_ = 0;
+};
+
+TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
+  Chance chance;
+  for (int round = 0; round < 40; ++round) {
+    const std::vector<RandomLayer> layers = RandomLayers(chance).layers;
+    Blobs blobs = {{"scores", {{1, 2, 1, 2}}},
+                   {"others", {{1, 2, 1, 2}}},
+                   {"corrections", {{1, 4, 1, 2}, Floats(8)}},
+                   {"image", {{1, 3, 1, 1}, {100, 100, 1}}},
+                   {"map", {{1, 2, 2, 3}}}};
+    std::string text;
+    for (const auto& [name, blob] : blobs) text += Input(name, blob.nchw);
+    for (const RandomLayer& layer : layers) text += layer.Text(layer.bottoms, layer.tops);
+    SCOPED_TRACE(text);
+
+    TestNet net;
+    const bool reuse = chance.Below(2);
+    net.net.setMemoryReuse(reuse);
+    ASSERT_TRUE(net.Load(text));
+    Blobs inputs = blobs;
+    OneByOne one_by_one(layers, blobs);
+    const auto set_inputs = [&] {
+      for (const auto& [name, blob] : inputs)
+        if (net.net.getTensorByName(name)) net.Set(name, blob.values);
+    };
+    for (int run = 0; run < 6; ++run) {
+      for (const char* scores : {"scores", "others"})
+        inputs[scores].values = {0, 0, chance.Below(2) ? 0.9f : 0.1f, chance.Below(2) ? 0.8f : 0.1f};
+      inputs["map"].values = Counting(12, chance.Below(9));
+      for (const auto& [name, blob] : inputs) blobs[name] = blob;
+      one_by_one.Run();
+      set_inputs();
+      ASSERT_TRUE(net.Run());
+      for (const RandomLayer& layer : layers) {
+        const std::string& top = layer.tops[0];
+        if (reuse && !std::ranges::count(net.net.getOutputTensors(), net.net.getTensorByName(top))) continue;
+        ASSERT_EQ(net.Get(top).nchw, blobs[top].nchw) << top << " in run " << run;
+        ASSERT_EQ(net.Get(top).values, blobs[top].values) << top << " in run " << run;
+      }
+    }
+    set_inputs();
+    constexpr long kPlenty = 1'000'000;
+    allocations.left = kPlenty;
+    net.net.forward();
+    EXPECT_EQ(allocations.left.exchange(-1), kPlenty) << "a run on the same shapes allocates nothing";
   }
 }
 
