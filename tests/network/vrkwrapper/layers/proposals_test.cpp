@@ -5,6 +5,7 @@
 
 #include "base/allocations.h"
 #include "network/vrkwrapper/chance.h"
+#include "network/vrkwrapper/layers/frame.h"
 #include "network/vrkwrapper/layers/test_net.h"
 
 namespace qmt::vrkwrapper {
@@ -140,6 +141,30 @@ TEST(Proposals, ALayerInPlaceWaitsForItsTurn) {
                        "layer { name: late type: Power bottom: map top: map power_param { scale: 100 } }"));
   ASSERT_TRUE(RunWithScores(net, 0.9, 0.1));
   EXPECT_THAT(net.Get("pooled").values, ElementsAre(5, 11));
+}
+
+// Wants a larger workspace for two proposals than for three, and a larger top for one.
+struct Contrary : Type {
+  void Shape(Operands& io) const override { io.out(0).reshape1D(io.in(0).batch() == 1 ? 100 : 1); }
+  void Prepare(Work& work) const override { work.workspace_bytes = work.in(0).batch() == 2 ? 1 << 20 : 1; }
+  void Run(Work& work) const override {
+    std::fill_n(work.workspace<char>(), work.workspace_bytes, 1);
+    work.out(0).Clear();
+  }
+};
+
+TEST(Proposals, AWorkspaceGrowsWithinARunAndABlobDoesNot) {
+  const LayerRow row = Row<Contrary>("Contrary");
+  LayerRegistry::Instance().Register(row.type, row.layer, row.parameter, 0);
+  TestNet net;
+  net.net.setMemoryReuse(false);
+  ASSERT_TRUE(net.Load(Proposing("RpnProposal", "top: regions") + Pooling("regions", "pooled") +
+                       "layer { name: contrary type: Contrary bottom: regions top: top }"));
+  for (const int found : {2, 1, 1, 2}) {
+    const EngineLog log;
+    EXPECT_EQ(RunWithScores(net, 0.9, found > 1 ? 0.8 : 0.1), found == 2);
+    EXPECT_EQ(log.status(), found == 2 ? oplib::kSuccess : oplib::kAllocationFailed);
+  }
 }
 
 // A layer of a random net, which also runs alone, in a net of its own.
