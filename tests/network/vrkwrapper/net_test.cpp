@@ -263,6 +263,7 @@ TEST(Net, TwoThreadsRunTwoNetsOfOneModel) {
     NetModel model({.thread_count = workers});
     model.SetConvAlgorithmMode(1);
     ASSERT_TRUE(InitConvolutions(model));
+    EXPECT_EQ(model.GetLayerParameter(0)->context()->thread_count, workers);
     std::thread other(work, std::cref(model), 5, 1);
     work(model, 6, 2);
     other.join();

@@ -28,6 +28,11 @@ std::string Proposing(const std::string& type, const std::string& tops) {
          Input("map", {1, 2, 2, 3}) + ProposalLayer(type, "scores", tops);
 }
 
+std::string Pooling(const std::string& regions, const std::string& top) {
+  return "layer { name: " + top + " type: ROIPooling bottom: map bottom: " + regions + " top: " + top + " " + kOneBin +
+         " }\n";
+}
+
 bool RunWithScores(TestNet& net, float first, float second) {
   net.Set("scores", {0, 0, first, second});
   net.Set("corrections", Floats(8));
@@ -37,9 +42,7 @@ bool RunWithScores(TestNet& net, float first, float second) {
 }
 
 TEST(Proposals, TheLayersBehindFollowTheirNumber) {
-  const std::string text = Proposing("RpnProposal", "top: regions") + R"(
-      layer { name: pool type: ROIPooling bottom: map bottom: regions top: pooled
-              roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } }
+  const std::string text = Proposing("RpnProposal", "top: regions") + Pooling("regions", "pooled") + R"(
       layer { name: rows type: Reshape bottom: pooled top: rows reshape_param { shape { dim: 0 dim: -1 } } }
       layer { name: sum type: InnerProduct bottom: rows top: out inner_product_param { num_output: 1 } })";
   const struct {
@@ -75,11 +78,6 @@ TEST(Proposals, ReadersOfFurtherTopsFollowToo) {
   ASSERT_TRUE(RunWithScores(net, 0.125, 0.75));
   EXPECT_THAT(net.Get("doubled").values, ElementsAre(1.5));
   EXPECT_THAT(net.Get("pooled").values, ElementsAre(4.125, 10.125));  // at x = 1 + 17 / 32, y = 17 / 32
-}
-
-std::string Pooling(const std::string& regions, const std::string& top) {
-  return "layer { name: " + top + " type: ROIPooling bottom: map bottom: " + regions + " top: " + top + " " + kOneBin +
-         " }\n";
 }
 
 TEST(Proposals, EachLayerFollowsThoseThatItReads) {
@@ -170,14 +168,12 @@ TEST(Proposals, AWorkspaceGrowsWithinARunAndABlobDoesNot) {
 // A layer of a random net, which also runs alone, in a net of its own.
 struct RandomLayer {
   std::string type, settings;
-  std::vector<std::string> bottoms, tops;
+  std::vector<std::string> bottoms;
+  std::string top;
 
-  bool Proposes() const { return type == "RpnProposal"; }
-
-  std::string Text(const std::vector<std::string>& from, const std::vector<std::string>& to) const {
-    std::string text = "layer { name: " + tops[0] + " type: " + type + " " + settings;
+  std::string Text(const std::vector<std::string>& from, const std::string& to) const {
+    std::string text = "layer { name: " + top + " type: " + type + " " + settings + " top: " + to;
     for (const std::string& name : from) text += " bottom: " + name;
-    for (const std::string& name : to) text += " top: " + name;
     return text + " }\n";
   }
 };
@@ -189,70 +185,60 @@ using Blobs = std::map<std::string, Blob>;
 class OneByOne {
  public:
   OneByOne(const std::vector<RandomLayer>& layers, Blobs& blobs) : blobs_(blobs) {
+    std::map<std::string, std::set<const Alone*>> proposals;  // behind each blob
     for (const RandomLayer& layer : layers) {
-      Alone& alone = layers_.emplace_back(Alone{layer});
+      Alone& alone = *layers_.emplace_back(std::make_unique<Alone>(layer));
       std::string inputs;
-      for (size_t i = 0; i < layer.bottoms.size(); ++i) {
-        alone.extents.push_back(blobs[layer.bottoms[i]].nchw);
-        alone.ins.push_back("in" + std::to_string(i));
-        inputs += Input(alone.ins[i], alone.extents[i]);
-        const std::set<std::string>& inherited = sources_[layer.bottoms[i]];
-        alone.sources.insert(inherited.begin(), inherited.end());
+      for (const std::string& bottom : layer.bottoms) {
+        alone.ins.push_back("in" + std::to_string(alone.ins.size()));
+        alone.extents.push_back(blobs[bottom].nchw);
+        inputs += Input(alone.ins.back(), blobs[bottom].nchw);
+        alone.proposals.insert(proposals[bottom].begin(), proposals[bottom].end());
       }
-      for (const std::string& top : layer.tops) {
-        alone.outs.push_back("out_" + top);
-        sources_[top] = layer.Proposes() ? std::set{layer.tops[0]} : alone.sources;
-      }
-      EXPECT_TRUE(alone.net->Load(inputs + layer.Text(alone.ins, alone.outs)));
-      TakeTops(alone);
+      EXPECT_TRUE(alone.net.Load(inputs + layer.Text(alone.ins, "out")));
+      blobs[layer.top] = alone.net.Get("out");
+      proposals[layer.top] = layer.type == "RpnProposal" ? std::set<const Alone*>{&alone} : alone.proposals;
     }
   }
 
   void Run() {
-    for (Alone& alone : layers_) {
+    for (const auto& alone : layers_) {
+      const auto found_nothing = [](const Alone* layer) { return layer->net.Get("out").nchw[0] == 0; };
       std::vector<std::array<int64_t, 4>> extents;
-      for (const std::string& bottom : alone.layer.bottoms) extents.push_back(blobs_[bottom].nchw);
-      const bool changed = std::exchange(alone.extents, extents) != extents;
-      const auto is_empty = [&](const std::string& proposals) { return found_[proposals] == 0; };
-      if (!alone.sources.empty() && std::ranges::all_of(alone.sources, is_empty)) {
-        TakeTops(alone);
-        for (const std::string& top : alone.layer.tops) {
-          blobs_[top].nchw[0] = 0;
-          blobs_[top].values.clear();
-        }
-        continue;
-      }
-      Net& net = alone.net->net;
-      for (size_t i = 0; changed && i < extents.size(); ++i) {
-        const auto [n, c, h, w] = extents[i];
-        net.getTensorByName(alone.ins[i])->reshape4D(w, h, c, n);
-      }
-      EXPECT_TRUE(!changed || net.reshape());
-      for (size_t i = 0; i < extents.size(); ++i) alone.net->Set(alone.ins[i], blobs_[alone.layer.bottoms[i]].values);
-      EXPECT_TRUE(alone.net->Run());
-      TakeTops(alone);
-      if (alone.layer.Proposes()) found_[alone.layer.tops[0]] = blobs_[alone.layer.tops[0]].nchw[0];
+      for (const std::string& bottom : alone->layer.bottoms) extents.push_back(blobs_[bottom].nchw);
+      const bool changed = std::exchange(alone->extents, extents) != extents;
+      const bool idle = !alone->proposals.empty() && std::ranges::all_of(alone->proposals, found_nothing);
+      if (!idle) RunAlone(*alone, changed);
+      Blob& top = blobs_[alone->layer.top] = alone->net.Get("out");
+      if (idle) top = {.nchw = {0, top.nchw[1], top.nchw[2], top.nchw[3]}};
     }
   }
 
  private:
   struct Alone {
+    explicit Alone(const RandomLayer& given) : layer(given) {}
+
     RandomLayer layer;
-    std::unique_ptr<TestNet> net = std::make_unique<TestNet>();
-    std::vector<std::string> ins = {}, outs = {};
-    std::vector<std::array<int64_t, 4>> extents = {};  // of the bottoms
-    std::set<std::string> sources = {};                // the proposals that it depends on
+    TestNet net;
+    std::vector<std::string> ins;
+    std::vector<std::array<int64_t, 4>> extents;  // of the bottoms, in the last run
+    std::set<const Alone*> proposals;             // the layers that make those on which it depends
   };
 
-  void TakeTops(const Alone& alone) {
-    for (size_t i = 0; i < alone.outs.size(); ++i) blobs_[alone.layer.tops[i]] = alone.net->Get(alone.outs[i]);
+  void RunAlone(Alone& alone, bool changed) {
+    for (size_t i = 0; changed && i < alone.ins.size(); ++i) {
+      const auto [n, c, h, w] = alone.extents[i];
+      alone.net.net.getTensorByName(alone.ins[i])->reshape4D(w, h, c, n);
+    }
+    EXPECT_TRUE(!changed || alone.net.net.reshape());
+    for (size_t i = 0; i < alone.ins.size(); ++i) alone.net.Set(alone.ins[i], blobs_[alone.layer.bottoms[i]].values);
+    EXPECT_TRUE(alone.net.Run());
   }
 
   Blobs& blobs_;
-  std::vector<Alone> layers_;
-  std::map<std::string, std::set<std::string>> sources_;  // by blob
-  std::map<std::string, int64_t> found_;
+  std::vector<std::unique_ptr<Alone>> layers_;
 };
+
 // Random layers over `map`, behind one or two proposal layers and before them. Many are views or work in place.
 class RandomLayers {
  public:
@@ -282,7 +268,7 @@ class RandomLayers {
   std::string NewName() { return "blob" + std::to_string(NewNumber()); }
 
   void Add(const std::string& type, const std::string& settings, const std::vector<std::string>& bottoms, Usable top) {
-    layers.push_back({type, settings, bottoms, {top.name}});
+    layers.push_back({type, settings, bottoms, top.name});
     std::erase_if(blobs_, [&](const Usable& blob) { return blob.name == top.name; });
     blobs_.push_back(top);
   }
@@ -331,7 +317,7 @@ TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
                    {"map", {{1, 2, 2, 3}}}};
     std::string text;
     for (const auto& [name, blob] : blobs) text += Input(name, blob.nchw);
-    for (const RandomLayer& layer : layers) text += layer.Text(layer.bottoms, layer.tops);
+    for (const RandomLayer& layer : layers) text += layer.Text(layer.bottoms, layer.top);
     SCOPED_TRACE(text);
 
     TestNet net;
@@ -353,7 +339,7 @@ TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
       set_inputs();
       ASSERT_TRUE(net.Run());
       for (const RandomLayer& layer : layers) {
-        const std::string& top = layer.tops[0];
+        const std::string& top = layer.top;
         if (reuse && !std::ranges::count(net.net.getOutputTensors(), net.net.getTensorByName(top))) continue;
         ASSERT_EQ(net.Get(top).nchw, blobs[top].nchw) << top << " in run " << run;
         ASSERT_EQ(net.Get(top).values, blobs[top].values) << top << " in run " << run;
