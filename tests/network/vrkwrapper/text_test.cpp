@@ -59,12 +59,12 @@ TEST(Prototxt, TypesAValueWhenItIsAskedFor) {
 TEST(BinaryWeights, ReadsBothLayouts) {
   const std::string sequential = "\6\0\0\0"s + Words({77, 3}) + "a\0"s + Words({2}) + "a\0"s + Words({1}) + "b\0"s +
                                  Words({1}) + Words<float>({1, 2, 3, 4});
-  // Data table at 32, names at 48, layers at 54, values at 86, section table at 102.
+  // Data table at 32, layers at 48, names at 76, values at 86, section table at 102. The last section of a kind counts.
   const auto indexed = [](uint32_t entry_size, uint32_t second_name, uint32_t second_count) {
     const std::string rest(entry_size < 16 ? 0 : entry_size - 16, 'x');
-    return "\6\1\0\0"s + Words({0, 102, 2, entry_size, 32, 1, 16}) + Words({3, 86, 0, 0}) + "a\0b\0xx"s +
-           Words({0, 2, 1, 2, second_name, 1, second_count}) + "gap!" + Words<float>({1, 2, 3, 4}) + Words({1, 48, 6, 2}) +
-           rest + Words({2, 54, 30, 2}) + rest;
+    return "\6\1\0\0"s + Words({0, 102, 3, entry_size, 32, 1, 16}) + Words({3, 86, 0, 0}) +
+           Words({0, 2, 1, 2, second_name, 1, second_count}) + "a\0b\0xxgap!"s + Words<float>({1, 2, 3, 4}) +
+           Words({1, 0, 4, 2}) + rest + Words({1, 76, 6, 2}) + rest + Words({2, 48, 30, 2}) + rest;
   };
   const WeightsMap both = {{"a", {1, 2, 3}}, {"b", {4}}};
   const struct {

@@ -74,8 +74,8 @@ LayerCases PoolingCases() {
        .tops = {{{1, 1, 2, 2}, {36, 72, 0, 0}}},
        .forms = {Form::kMessage}},
       {.type = "Unpooling",  // the last place lies outside
-       .bottoms = {{{1, 2, 1, 2}}, {{1, 2, 1, 2}, places({3, 0, 1, 4})}, ones},
-       .tops = {{{1, 2, 2, 2}, {2, 0, 0, 1, 0, 3, 0, 0}}}},
+       .bottoms = {{{1, 2, 1, 2}}, {{1, 2, 1, 2}, places({3, 0, 1, 6})}, {{1, 1, 2, 3}}},
+       .tops = {{{1, 2, 2, 3}, {2, 0, 0, 1, 0, 0, 0, 3, 0, 0, 0, 0}}}},
       {.type = "Unpooling",
        .settings = "unpooling_param { unpool: AVE kernel_size: 3 stride: 2 pad: 1 }",
        .bottoms = {square},
