@@ -48,6 +48,11 @@ LayerCases MatrixCases() {
        .settings = "convolution_param { kernel_size: 1 stride: 2 stride_2: 2 bias_term: false }",
        .bottoms = {single_pixel, single_pixel},
        .status = oplib::kNotImplemented},
+      {.type = "Localconvolution",
+       .settings = "convolution_param { kernel_size: 1 stride_1: 2 }",
+       .bottoms = {single_pixel, single_pixel},
+       .status = oplib::kNotImplemented,
+       .forms = {Form::kText}},
   };
 }
 

@@ -26,6 +26,10 @@ LayerCases ReductionCases() {
 
       {.type = "Reduce", .settings = "reduce_param { axis: 1 }", .bottoms = {block}, .status = oplib::kNotImplemented},
       {.type = "Reduce",
+       .settings = "reduce_param { axis: 1 mode: 1 }",
+       .bottoms = {block},
+       .status = oplib::kInvalidArguments},
+      {.type = "Reduce",
        .settings = "reduce_param { axis: 4 }",
        .bottoms = {block},
        .status = oplib::kInvalidArguments,

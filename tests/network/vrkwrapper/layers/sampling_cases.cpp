@@ -28,6 +28,11 @@ LayerCases SamplingCases() {
        .bottoms = {corners},
        .status = oplib::kInvalidArguments,
        .log = "Only supports non-pos padding (cropping)."},
+      {.type = "Interp",
+       .settings = "interp_param { zoom_factor: 2 pad_end: -1 }",
+       .bottoms = {corners},
+       .status = oplib::kInvalidArguments,
+       .log = "Only supports non-pos padding (cropping)."},
 
       {.type = "NNUpsample", .bottoms = {{{1, 1, 1, 2}}}, .tops = {{{1, 1, 2, 4}, {1, 1, 2, 2, 1, 1, 2, 2}}}},
       {.type = "NNUpsample",
