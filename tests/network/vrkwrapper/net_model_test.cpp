@@ -168,8 +168,9 @@ TEST_F(Model, SaysWhatIsWrongWithAText) {
   for (const auto& [damage, complaint] : cases) {
     NetModel damaged({});
     const EngineLog log;
-    EXPECT_FALSE(InitFromText(
-        damaged, "input: x input_shape {} layer { name: p type: Plain bottom: x top: x } "s + damage, {{"n", {1, 2}}, {"many", {1, 2, 3, 4}}}));
+    EXPECT_FALSE(InitFromText(damaged,
+                              "input: x input_shape {} layer { name: p type: Plain bottom: x top: x } "s + damage,
+                              {{"n", {1, 2}}, {"many", {1, 2, 3, 4}}}));
     EXPECT_THAT(log.text(), testing::AllOf(HasSubstr("/vrkwrapper/netmodelimpl:"), HasSubstr(complaint)));
   }
   const EngineLog log;

@@ -65,7 +65,8 @@ TEST(Tensor, RefusesShapesBeyondTheLimits) {
       {most + 1, 1, 1, 1}, {most, 17, 1, 1}, {1, 1, negative, 1}, {most, most, most, 1}, {most, most, most, 0}};
   ShapedDesc desc;
   desc.reshape4D(most, 16, 1, 1);
-  for (const auto& dims : refused) EXPECT_EQ(StatusOf([&] { desc.reshapeDims(dims.data()); }), oplib::kInvalidArguments) << dims[1];
+  for (const auto& dims : refused)
+    EXPECT_EQ(StatusOf([&] { desc.reshapeDims(dims.data()); }), oplib::kInvalidArguments) << dims[1];
   EXPECT_EQ(desc.count, 16 * most);
 }
 

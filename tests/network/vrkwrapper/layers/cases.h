@@ -33,8 +33,9 @@ struct LayerCase {
   Floats weights = {};
   std::vector<Blob> tops = {{}};
 
-  int status = oplib::kSuccess;        // with which the load, the reshape or the run is refused. Then only the number of tops counts
-  std::string log = {};  // a part of a line that is logged. Without this and a status, nothing is
+  // With which the load, the reshape or the run is refused. Then only the number of tops counts.
+  int status = oplib::kSuccess;
+  std::string log = {};    // a part of a line that is logged. Without this and a status, nothing is
   float tolerance = 1e-6;  // of max(1, |value|)
   bool in_place = false;   // has to run with its first bottom as its first top
   bool allocates = false;  // at every run

@@ -20,7 +20,10 @@ LayerCases CorrelationCases() {
        .bottoms = maps,
        .tops = {{{1, 9, 1, 1}, {12 / 9.}}}},
       {.type = "Correlation", .bottoms = maps, .tops = {{{1, 1, 2, 3}}}},
-      {.type = "Correlation", .settings = neighbours + "}", .bottoms = {maps[0], {{1, 1, 3, 2}}}, .status = oplib::kInvalidArguments},
+      {.type = "Correlation",
+       .settings = neighbours + "}",
+       .bottoms = {maps[0], {{1, 1, 3, 2}}},
+       .status = oplib::kInvalidArguments},
 
       {.type = "Correlation1D",
        .settings = neighbours + "}",

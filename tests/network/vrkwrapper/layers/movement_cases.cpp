@@ -37,7 +37,10 @@ LayerCases MovementCases() {
        .settings = "permute_param { order: 0 order: 2 order: 3 order: 1 }",
        .bottoms = {six},
        .tops = {{{1, 1, 3, 2}, {1, 4, 2, 5, 3, 6}}}},
-      {.type = "Permute", .settings = "permute_param { order: 0 order: 2 order: 1 }", .bottoms = {six}, .status = oplib::kInvalidArguments},
+      {.type = "Permute",
+       .settings = "permute_param { order: 0 order: 2 order: 1 }",
+       .bottoms = {six},
+       .status = oplib::kInvalidArguments},
       {.type = "Transpose",
        .settings = "transpose_param { dim: 0 dim: 2 dim: 3 dim: 1 }",
        .bottoms = {six},
@@ -46,7 +49,10 @@ LayerCases MovementCases() {
        .settings = "transpose_param { dim: 1 dim: 0 }",
        .bottoms = {{{2, 3, 1, 2}}},
        .tops = {{{3, 2, 1, 2}, {1, 2, 7, 8, 3, 4, 9, 10, 5, 6, 11, 12}}}},
-      {.type = "Transpose", .settings = "transpose_param { dim: 1 }", .bottoms = {six}, .status = oplib::kInvalidArguments},
+      {.type = "Transpose",
+       .settings = "transpose_param { dim: 1 }",
+       .bottoms = {six},
+       .status = oplib::kInvalidArguments},
       {.type = "Exchange", .bottoms = {six}, .tops = {{{3, 1, 2, 1}, {1, 4, 2, 5, 3, 6}}}},
 
       {.type = "Crop",
@@ -123,7 +129,10 @@ LayerCases MovementCases() {
        .bottoms = {six},
        .tops = {{six.nchw, Counting(6)}},
        .forms = {Form::kMessage}},
-      {.type = "ReflectionPad", .settings = "pad_param { pad: 2 }", .bottoms = {plane}, .status = oplib::kInvalidArguments},
+      {.type = "ReflectionPad",
+       .settings = "pad_param { pad: 2 }",
+       .bottoms = {plane},
+       .status = oplib::kInvalidArguments},
   };
 }
 

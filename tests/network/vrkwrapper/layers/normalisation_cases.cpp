@@ -87,7 +87,10 @@ LayerCases NormalisationCases() {
        .settings = "softmax_param { axis: 0 }",
        .bottoms = {{{2, 2, 1, 1}, {0, 7, ln3, 7}}},
        .tops = {{{2, 2, 1, 1}, {0.25, 0.5, 0.75, 0.5}}}},
-      {.type = "Softmax", .settings = "softmax_param { axis: 4 }", .bottoms = {planes}, .status = oplib::kInvalidArguments},
+      {.type = "Softmax",
+       .settings = "softmax_param { axis: 4 }",
+       .bottoms = {planes},
+       .status = oplib::kInvalidArguments},
   };
 }
 

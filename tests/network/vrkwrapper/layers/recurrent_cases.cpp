@@ -76,7 +76,10 @@ LayerCases RecurrentCases() {
        .bottoms = {{{2, 1, 1, 1}, {-1, -1}}, {{2, 1, 2, 1}, {0.8, 0.2, 0.6, 0.4}}},
        .tops = {{{1, 1, 2, 1}, {1, 1}}, none, {{1, 1, 2, 1}, {0.2, 0.4}}},
        .forms = {Form::kMessage}},
-      {.type = "CTC", .bottoms = {{{2, 1, 1, 1}, {-3, 1}}, unsure}, .tops = {{}, {}, {}}, .status = oplib::kUnknownError},
+      {.type = "CTC",
+       .bottoms = {{{2, 1, 1, 1}, {-3, 1}}, unsure},
+       .tops = {{}, {}, {}},
+       .status = oplib::kUnknownError},
   };
 }
 

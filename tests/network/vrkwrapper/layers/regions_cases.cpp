@@ -34,7 +34,8 @@ void AddBadRecords(LayerCases& cases) {
   };
   for (const auto& [type, settings] : poolings)
     for (const Blob& record : {Record({1, 0, 0, 3, 3}), Record({0, 0, 0, 3, 1e30})})
-      cases.push_back({.type = type, .settings = settings, .bottoms = {kSquare, record}, .status = oplib::kInvalidArguments});
+      cases.push_back(
+          {.type = type, .settings = settings, .bottoms = {kSquare, record}, .status = oplib::kInvalidArguments});
 }
 
 }  // namespace
@@ -156,7 +157,10 @@ LayerCases RegionCases() {
        .tops = {{{2, 5, 1, 1}, {0, 20, 45, 80, 100, 1, 0, 0, 0, 0}},
                 {{2, 5, 1, 1}, {0, 0, 22, 33, 58, 1}},
                 {{2, 5, 1, 1}, {0, 50, 13, 90, 58, 1}}}},
-      {.type = "AlignmentToRoi", .bottoms = {Landmarks()}, .status = oplib::kIndexOutOfBound, .log = "tops must be 3, but which is: 1."},
+      {.type = "AlignmentToRoi",
+       .bottoms = {Landmarks()},
+       .status = oplib::kIndexOutOfBound,
+       .log = "tops must be 3, but which is: 1."},
 
       {.type = "ROITransform",
        .settings = "roi_transform_param { roi_pooled_h: 4 roi_pooled_w: 8 }",
