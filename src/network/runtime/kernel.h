@@ -42,7 +42,7 @@ class RuntimeKernel {
 
   // An addition, the product before it and the activation behind it spare passes over memory when they run as one. The
   // bits stay the same.
-  // Activations whose row says so: the output for a + b in the place of the input.
+  // Activations: the output for a + b in the place of the input.
   virtual void ExecuteOnSum(const float* /*a*/, const float* /*b*/) {}
   virtual std::optional<Rectifier> AsRectifier() const { return {}; }
   // Products: the output, with the addition done, to another place.
@@ -87,13 +87,21 @@ enum class Layouts : uint8_t {  // floats, unless any
 // The extents of input 0 by which constants were sized or packed at load, so that they cannot change later.
 enum class Fixed : uint8_t { kNothing, kChannels, kImage };
 
+// How a layer can work together with its neighbours. RuntimeImp::Work draws it.
+enum class Role : uint8_t {
+  kAlone,
+  kAddition,
+  kActivation,  // has ExecuteOnSum
+  kConcatenation,
+};
+
 struct KernelRow {
   const char* type;
   uint8_t min_inputs, max_inputs, outputs;  // kMany: any number from one on
   Layouts layouts;
   Fixed fixed;
   std::unique_ptr<RuntimeKernel> (*make)();
-  bool takes_sums = false;  // spares a pass over memory behind an addition
+  Role role = Role::kAlone;
 };
 
 inline constexpr uint8_t kMany = 255;

@@ -23,10 +23,11 @@ namespace {
 
 using enum Layouts;
 using enum Fixed;
+using enum Role;
 
 // By the files in kernels/ that hold them.
 // clang-format off
-constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, layouts, what is fixed, maker
+constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, layouts, what is fixed, maker, role
     // convolution/convolution.h
     {"VRK3.arm64.fp32.convolution.depthwise", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDepthwise>},
     {"VRK3.arm64.fp32.convolution.directconv", 1, 1, 1, kBlocked, kChannels, MakeConvolution<kConvDirect>},
@@ -52,13 +53,13 @@ constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, la
     {"VRK3.fp32.correlation1d", 2, 2, 1, kBlocked, kNothing, Make<Operator<Correlation1d, Correlation1dScratchSize>>},
     {"VRK3.fp32.correlation2d", 2, 2, 1, kBlocked, kNothing, Make<Correlation2dKernel>},
     // elementwise.h
-    {"VRK3.fp32.add", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<AddNc4hw4>>},
+    {"VRK3.fp32.add", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<AddNc4hw4>>, kAddition},
     {"VRK3.fp32.log", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<LogNc4hw4>>},
     {"VRK3.fp32.mul", 2, 2, 1, kBlocked, kNothing, Make<PairKernel<MulForward>>},
     {"VRK3.fp32.power", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<PowerNc4hw4, PowerFlat>>},
-    {"VRK3.fp32.prelu_shared", 1, 1, 1, kBlocked, kNothing, Make<UnitKernel<Unit::kSharedSlope>>, true},
-    {"VRK3.fp32.prelu_std", 1, 1, 1, kBlocked, kChannels, Make<UnitKernel<Unit::kSlopes>>, true},
-    {"VRK3.fp32.relu", 1, 1, 1, kBlocked, kNothing, Make<UnitKernel<Unit::kRelu>>, true},
+    {"VRK3.fp32.prelu_shared", 1, 1, 1, kBlocked, kNothing, Make<UnitKernel<Unit::kSharedSlope>>, kActivation},
+    {"VRK3.fp32.prelu_std", 1, 1, 1, kBlocked, kChannels, Make<UnitKernel<Unit::kSlopes>>, kActivation},
+    {"VRK3.fp32.relu", 1, 1, 1, kBlocked, kNothing, Make<UnitKernel<Unit::kRelu>>, kActivation},
     {"VRK3.fp32.relu6", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<Relu6Nc4hw4, Relu6Flat, 1>>},
     {"VRK3.fp32.scales", 1, 1, 1, kBlocked, kNothing, Make<ElementKernel<ScalesForward>>},
     {"VRK3.fp32.sigmoid", 1, 1, 1, kAlike, kNothing, Make<ElementKernel<SigmoidNc4hw4, SigmoidNchw>>},
@@ -106,7 +107,7 @@ constexpr KernelRow kKernels[] = {  // type, fewest and most inputs, outputs, la
     // scale.h
     {"VRK3.fp32.scale", 1, 2, 1, kBlocked, kNothing, Make<ScaleKernel>},
     // slice.h
-    {"VRK3.fp32.concat", 1, kMany, 1, kBlocked, kNothing, Make<ConcatKernel>},
+    {"VRK3.fp32.concat", 1, kMany, 1, kBlocked, kNothing, Make<ConcatKernel>, kConcatenation},
     {"VRK3.fp32.slice", 1, 1, kMany, kBlocked, kNothing, Make<SliceKernel>},
     // spatial.h
     {"VRK3.fp32.draw_heatmap", 1, 1, 1, kBlockedToAny, kNothing, Make<EitherLayout<DrawHeatmapNc4hw4, DrawHeatmapNchw>>},

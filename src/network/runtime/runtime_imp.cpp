@@ -61,8 +61,6 @@ const char* Explain(int status) {
 
 }  // namespace
 
-bool RuntimeImp::Layer::Is(std::string_view type) const { return row->type == type; }
-
 RuntimeImp::RuntimeImp() = default;
 RuntimeImp::~RuntimeImp() = default;
 
@@ -154,67 +152,98 @@ int RuntimeImp::Prepare() {
   return kOk;
 }
 
-std::vector<RuntimeImp::Work> RuntimeImp::ShareOutWork() const {
-  std::vector<Work> work(layers_.size());
-  std::vector<uint32_t> readers(tensors_.size()), maker(tensors_.size(), kNoLayer);
-  for (uint32_t i = 0; i < layers_.size(); ++i) {
-    work[i].step = i;
-    for (uint32_t input : layers_[i].inputs) ++readers[input];
-    for (uint32_t output : layers_[i].outputs) maker[output] = i;
-  }
-  const auto passes_through = [&](uint32_t tensor) { return readers[tensor] == 1 && !tensors_[tensor].keep; };
-
-  // The channels of one image, in whole blocks, lie one behind the other.
-  const auto can_lie_in = [&](uint32_t part, const RuntimeTensor& whole) {
-    const Dims& dims = tensors_[part].dims;
-    return passes_through(part) && maker[part] != kNoLayer && !work[maker[part]].in_place && dims[1] % 4 == 0 &&
-           dims[1] < whole.dims[1] && whole.dims[0] == 1 && !whole.keep;
-  };
-  for (uint32_t i = 0; i < layers_.size(); ++i) {
-    const RuntimeTensor& whole = tensors_[layers_[i].outputs[0]];
-    work[i].in_place = layers_[i].Is("VRK3.fp32.concat") &&
-                       std::ranges::all_of(layers_[i].inputs, [&](uint32_t part) { return can_lie_in(part, whole); });
+// Finds the layers that can work together.
+struct RuntimeImp::WorkSharing {
+  explicit WorkSharing(const RuntimeImp& net)
+      : layers(net.layers_),
+        tensors(net.tensors_),
+        readers(tensors.size()),
+        maker(tensors.size(), kNoLayer),
+        work(layers.size()) {
+    for (uint32_t i = 0; i < layers.size(); ++i) {
+      work[i].step = i;
+      for (uint32_t input : layers[i].inputs) ++readers[input];
+      for (uint32_t output : layers[i].outputs) maker[output] = i;
+    }
   }
 
-  for (uint32_t i = 0; i < layers_.size(); ++i) {
-    if (!layers_[i].Is("VRK3.fp32.add")) continue;
-    const std::vector<uint32_t>& addends = layers_[i].inputs;
-    if (tensors_[addends[0]].dims != tensors_[addends[1]].dims) continue;
-    const uint32_t sum = layers_[i].outputs[0];
-    const bool activated = i + 1 < layers_.size() && layers_[i + 1].row->takes_sums &&
-                           layers_[i + 1].inputs[0] == sum && passes_through(sum);
-    const uint32_t last = activated ? i + 1 : i;
+  // A layer made it for one other alone.
+  bool PassesThrough(uint32_t tensor) const {
+    return maker[tensor] != kNoLayer && readers[tensor] == 1 && !tensors[tensor].keep;
+  }
+
+  // Only the channels of one image, in whole blocks, lie one behind the other.
+  bool CanLieIn(const RuntimeTensor& whole, uint32_t part) const {
+    const int64_t channels = tensors[part].dims[1];
+    return PassesThrough(part) && !work[maker[part]].in_place && channels % 4 == 0 && channels < whole.dims[1] &&
+           whole.dims[0] == 1 && !whole.keep;
+  }
+
+  void ShareConcatenation(uint32_t i) {
+    const RuntimeTensor& whole = tensors[layers[i].outputs[0]];
+    work[i].in_place = std::ranges::all_of(layers[i].inputs, [&](uint32_t part) { return CanLieIn(whole, part); });
+  }
+
+  bool ActivationFollows(uint32_t addition) const {
+    const uint32_t sum = layers[addition].outputs[0], next = addition + 1;
+    return next < layers.size() && layers[next].row->role == Role::kActivation && layers[next].inputs[0] == sum &&
+           PassesThrough(sum);
+  }
+
+  // The last product that can add the other addend to its own result.
+  uint32_t FindProduct(const std::vector<uint32_t>& addends) const {
     uint32_t product = kNoLayer;
-    if (!activated || layers_[last].kernel->AsRectifier())
-      for (uint32_t addend : addends)
-        if (passes_through(addend) && maker[addend] != kNoLayer && layers_[maker[addend]].kernel->CanAdd())
-          product = maker[addend];
-    if (!activated && product == kNoLayer) continue;
+    for (uint32_t addend : addends)
+      if (PassesThrough(addend) && layers[maker[addend]].kernel->CanAdd()) product = maker[addend];
+    return product;
+  }
+
+  void ShareAddition(uint32_t i) {
+    const std::vector<uint32_t>& addends = layers[i].inputs;
+    if (tensors[addends[0]].dims != tensors[addends[1]].dims) return;
+    const bool activated = ActivationFollows(i);
+    const uint32_t last = activated ? i + 1 : i;
+    const bool product_can_finish = !activated || layers[last].kernel->AsRectifier();
+    const uint32_t product = product_can_finish ? FindProduct(addends) : kNoLayer;
+    if (!activated && product == kNoLayer) return;
     work[i].step = last;
     if (product != kNoLayer) work[product].step = last;
     work[last] = {.step = last, .addition = i, .product = product};
   }
-  return work;
+
+  const std::vector<Layer>& layers;
+  const std::deque<RuntimeTensor>& tensors;
+  std::vector<uint32_t> readers, maker;  // of each tensor: how many layers read it, and which one makes it
+  std::vector<Work> work;                // of each layer
+};
+
+std::vector<RuntimeImp::Work> RuntimeImp::ShareOutWork() const {
+  WorkSharing sharing(*this);
+  for (uint32_t i = 0; i < layers_.size(); ++i) {
+    if (layers_[i].row->role == Role::kConcatenation) sharing.ShareConcatenation(i);
+    if (layers_[i].row->role == Role::kAddition) sharing.ShareAddition(i);
+  }
+  return std::move(sharing.work);
 }
 
-int RuntimeImp::PlanAgain() {
-  // A tensor needs its memory from the step that computes it to the last one that reads it, a kept one always, and one
-  // inside a chain never.
+// A tensor needs its memory from the step that computes it to the last one that reads it, a kept one always, and one
+// inside a chain never. One inside a concatenation lives in that one's memory, which is needed from the first of them.
+std::vector<Lifetime> RuntimeImp::Lifetimes(const std::vector<Work>& work) const {
   constexpr uint32_t kAlways = ~0u;
-  const std::vector<Work> work = ShareOutWork();
   std::vector<Lifetime> lives;
-  for (const RuntimeTensor& tensor : tensors_)
-    lives.push_back({base::RoundUp<uint64_t>(tensor.PaddedBytes() + 64, 128), 0, tensor.keep ? kAlways : 0});
-  uint64_t scratch = 0;
+  for (const RuntimeTensor& tensor : tensors_) {
+    const auto bytes = base::RoundUp<uint64_t>(tensor.PaddedBytes() + 64, 128);
+    lives.push_back({.size = bytes, .first = 0, .last = tensor.keep ? kAlways : 0});
+  }
   for (uint32_t i = 0; i < layers_.size(); ++i) {
     const Layer& layer = layers_[i];
     const uint32_t step = work[i].step;
-    scratch = std::max(scratch, layer.kernel->ScratchSize());
-    for (uint32_t index : layer.outputs) {
-      if (!tensors_[index].keep) lives[index].first = lives[index].last = step;
-      if (step != i) lives[index].size = 0;
+    for (uint32_t output : layer.outputs) {
+      Lifetime& life = lives[output];
+      if (!tensors_[output].keep) life = {.size = life.size, .first = step, .last = step};
+      if (step != i) life.size = 0;
     }
-    for (uint32_t index : layer.inputs) lives[index].last = std::max(lives[index].last, step);
+    for (uint32_t input : layer.inputs) lives[input].last = std::max(lives[input].last, step);
     if (!work[i].in_place) continue;
     Lifetime& whole = lives[layer.outputs[0]];
     for (uint32_t part : layer.inputs) {
@@ -222,7 +251,15 @@ int RuntimeImp::PlanAgain() {
       lives[part].size = 0;
     }
   }
+  return lives;
+}
+
+int RuntimeImp::PlanAgain() {
+  const std::vector<Work> work = ShareOutWork();
+  std::vector<Lifetime> lives = Lifetimes(work);
   const uint64_t total = PlanMemory(lives);
+  uint64_t scratch = 0;
+  for (const Layer& layer : layers_) scratch = std::max(scratch, layer.kernel->ScratchSize());
   if (total > kMaxBlockBytes || scratch > kMaxBlockBytes - 128)
     return Fail(kInvalidData, "tensors or scratch of 2 GB and more");
 
@@ -267,8 +304,10 @@ int RuntimeImp::SetInputShapes(std::span<const Dims> shapes) {
   for (const RuntimeTensor& tensor : tensors_) old.push_back(tensor.dims);
   int status = kOk;
   try {
-    for (size_t i = 0; i < shapes.size() && status == kOk; ++i)
-      if ((status = tensors_[inputs_[i]].SetDims(shapes[i]))) Fail(status, "an extent beyond the limits");
+    for (size_t i = 0; i < shapes.size() && status == kOk; ++i) {
+      status = tensors_[inputs_[i]].SetDims(shapes[i]);
+      if (status != kOk) Fail(status, "an extent beyond the limits");
+    }
     if (status == kOk) status = Reshape(old);
     if (status == kOk) status = PlanAgain();
   } catch (const std::bad_alloc&) {

@@ -17,6 +17,7 @@ namespace vrk {
 class RuntimeKernel;
 struct KernelRow;
 struct KernelEntry;
+struct Lifetime;
 
 class RuntimeImp {
  public:
@@ -61,14 +62,23 @@ class RuntimeImp {
   void ReleaseMemory();
 
  private:
-  // Where a layer's work is done. An addition can run as one with the product before it and the activation behind it:
-  // all of them at the step of the last one. A concatenation has no work when its inputs are computed into its output.
+  // When a layer's work is done: at its own turn, unless it works together with neighbours, which spares passes over
+  // memory.
+  //
+  //   layer   0 conv    1 conv    2 add          3 relu      4 conv    5 concat
+  //           x -> a    a -> b    a + b -> sum   sum -> r    a -> c    r, c -> y
+  //   step    0         3         3              3           4         5
+  //
+  // Layers 1 to 3 are a chain: at the turn of its last one the product computes relu(a + b) at once, so b and the sum
+  // need no memory. A chain may lack the product or the activation. Step 5 has nothing left to do: r and c are computed
+  // into their places in y.
   static constexpr uint32_t kNoLayer = ~0u;
   struct Work {
-    uint32_t step = kNoLayer;
-    uint32_t addition = kNoLayer, product = kNoLayer;  // for the last layer of such a chain
-    bool in_place = false;                             // for such a concatenation
+    uint32_t step = kNoLayer;                          // the layer at whose turn the work is done
+    uint32_t addition = kNoLayer, product = kNoLayer;  // of the chain that ends with this layer
+    bool in_place = false;                             // a concatenation that has nothing to do
   };
+  struct WorkSharing;
 
   struct Layer {
     const KernelRow* row;
@@ -76,14 +86,13 @@ class RuntimeImp {
     std::vector<uint32_t> inputs, outputs;
     bool selected = false;  // for a run of a part
     Work work = {};
-
-    bool Is(std::string_view type) const;
   };
 
   int Fail(int status, std::string cause);
   int Fail(int status, const Layer& layer);
   int Prepare();
   std::vector<Work> ShareOutWork() const;
+  std::vector<Lifetime> Lifetimes(const std::vector<Work>& work) const;
   int PlanAgain();
   int Reshape(const std::vector<Dims>& old);
   int Execute(size_t i);
