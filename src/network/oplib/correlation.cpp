@@ -4,7 +4,7 @@
 
 #include "network/fmath/fmath.h"
 #include "network/kernels/lanes.h"
-#include "network/oplib/conv/convolution.h"
+#include "network/oplib/conv/algorithm.h"
 #include "network/oplib/parallel.h"
 
 namespace oplib {
@@ -12,14 +12,24 @@ namespace {
 
 using namespace QMT::fmath;
 
-// The extents of one image of Correlation or Correlation1D.
+// Where the patches of Correlation and Correlation1D lie in an image. Both maps are padded and get their channels
+// innermost, so that a row of a patch is one run of floats.
 struct Geometry {
   int64_t padded_width, padded_height, channels;
-  int64_t out_width, out_height;
-  int64_t radius, grid_width, displacements;
+  int64_t patch_side;
 
+  // The patches of the first map: one for each output pixel, stride_1 apart.
+  int64_t out_width, out_height, stride_1;
+  int64_t left, top;
+
+  // Their partners in the second map: a grid for each patch, whose points are counted from the patch and lie stride_2
+  // apart.
+  int64_t grid_width, grid_height, stride_2;
+  int64_t grid_left, grid_top;
+
+  int64_t Displacements() const { return Bytes(grid_width, grid_height); }
   uint64_t PaddedFloats() const { return Bytes(padded_width, padded_height, channels); }
-  uint64_t ResultFloats() const { return Bytes(out_width, out_height, displacements); }
+  uint64_t ResultFloats() const { return Bytes(out_width, out_height, Displacements()); }
 };
 
 // How many patches fit into a padded extent when `margin` pixels stay free at both ends.
@@ -29,32 +39,37 @@ int64_t Patches(int64_t padded, int64_t margin, int64_t stride) {
 
 int64_t KernelRadius(int64_t kernel_size) { return (kernel_size - 1) / 2; }
 
-Geometry SquareGrid(int64_t width, int64_t height, int64_t channels, int64_t kernel_size, int64_t pad,
-                    int64_t max_displacement, int64_t stride_1, int64_t stride_2) {
-  const int64_t margin = max_displacement + KernelRadius(kernel_size), radius = max_displacement / stride_2;
-  return {.padded_width = width + 2 * pad,
-          .padded_height = height + 2 * pad,
-          .channels = channels,
-          .out_width = Patches(width + 2 * pad, margin, stride_1),
-          .out_height = Patches(height + 2 * pad, margin, stride_1),
-          .radius = radius,
+Geometry SquareGrid(const auto& desc, const TensorDesc& input) {
+  const int64_t padded_width = input.width() + 2 * desc.pad, padded_height = input.height() + 2 * desc.pad;
+  const int64_t max_displacement = desc.max_displacement, stride_1 = desc.stride_1, stride_2 = desc.stride_2;
+  const int64_t margin = max_displacement + KernelRadius(desc.kernel_size), radius = max_displacement / stride_2;
+  return {.padded_width = padded_width,
+          .padded_height = padded_height,
+          .channels = input.channels(),
+          .patch_side = static_cast<int64_t>(desc.kernel_size),
+          .out_width = Patches(padded_width, margin, stride_1),
+          .out_height = Patches(padded_height, margin, stride_1),
+          .stride_1 = stride_1,
+          .left = max_displacement,
+          .top = max_displacement,
           .grid_width = 2 * radius + 1,
-          .displacements = static_cast<int64_t>(Bytes(2 * radius + 1, 2 * radius + 1))};
-}
-
-Geometry RowGrid(int64_t width, int64_t height, int64_t channels, int64_t kernel_size, int64_t pad,
-                 int64_t max_displacement, int32_t single_direction, int64_t stride_1, int64_t stride_2) {
-  Geometry g = SquareGrid(width, height, channels, kernel_size, pad, max_displacement, stride_1, stride_2);
-  g.padded_height = height + 2 * KernelRadius(kernel_size);
-  g.out_height = Patches(height, 0, stride_1);
-  if (single_direction != 0) g.grid_width = g.radius + 1;
-  g.displacements = g.grid_width;
-  return g;
+          .grid_height = 2 * radius + 1,
+          .stride_2 = stride_2,
+          .grid_left = -radius,
+          .grid_top = -radius};
 }
 
 Geometry RowGrid(const Correlation1DDesc& desc, const TensorDesc& input) {
-  return RowGrid(input.width(), input.height(), input.channels(), desc.kernel_size, desc.pad, desc.max_displacement,
-                 desc.single_direction, desc.stride_1, desc.stride_2);
+  Geometry g = SquareGrid(desc, input);
+  g.padded_height = input.height() + 2 * KernelRadius(desc.kernel_size);
+  g.out_height = Patches(input.height(), 0, desc.stride_1);
+  g.top = 0;
+  g.grid_height = 1;
+  g.grid_top = 0;
+  const int64_t radius = -g.grid_left;
+  if (desc.single_direction != 0) g.grid_width = radius + 1;
+  if (desc.single_direction == 1) g.grid_left = 0;
+  return g;
 }
 
 // Whether the geometry can be worked out.
@@ -65,7 +80,7 @@ bool HasGeometry(const auto* desc, const TensorDesc* input) {
 
 OpStatus GiveOutputShape(const Geometry& g, int64_t images, uint64_t* out_ndims, uint64_t* out_dims) {
   if (g.out_width == 0 || g.out_height == 0) return kInvalidArguments;
-  return GiveShape({g.out_width, g.out_height, g.displacements, images}, out_ndims, out_dims);
+  return GiveShape({g.out_width, g.out_height, g.Displacements(), images}, out_ndims, out_dims);
 }
 
 bool PassesCheck(const auto* desc, const TensorDesc* input, const TensorDesc* output, std::span<const uint32_t> types) {
@@ -110,38 +125,57 @@ float PatchSum(const float* a, const float* b, int64_t rows, int64_t row_floats,
   return ((lanes[0] + lanes[1]) + lanes[2]) + lanes[3] + rest;
 }
 
-enum class Grid { kSquare, kRow };
-
-template <class Term, Grid grid>
-void ComparePatches(int64_t out_width, int64_t out_height, int64_t displacements, int64_t max_displacement,
-                    int64_t grid_origin, int64_t grid_width, int64_t kernel_size, int64_t stride_1, int64_t stride_2,
-                    int64_t padded_width, int64_t channels, const float* first, const float* second, float* result) {
-  const int64_t row_step = padded_width * channels, patch_row = kernel_size * channels;
-  const int64_t top_margin = grid == Grid::kSquare ? max_displacement : 0;
-  const int64_t grid_top = grid == Grid::kSquare ? -grid_origin : 0;
-  const int64_t grid_left = grid == Grid::kSquare ? -grid_origin : grid_origin;
-  const int64_t grid_bottom = grid_top + displacements / grid_width, grid_right = grid_left + grid_width;
-  const auto divisor = static_cast<float>(kernel_size * patch_row);
-  for (int64_t y = 0; y < out_height; ++y)
-    for (int64_t x = 0; x < out_width; ++x) {
-      const int64_t corner = (top_margin + y * stride_1) * row_step + (max_displacement + x * stride_1) * channels;
-      for (int64_t dy = grid_top; dy < grid_bottom; ++dy)
-        for (int64_t dx = grid_left; dx < grid_right; ++dx) {
-          const int64_t moved = corner + (dy * row_step + dx * channels) * stride_2;
-          *result++ = PatchSum<Term>(first + corner, second + moved, kernel_size, patch_row, row_step) / divisor;
+// Some output rows, with the displacements of each pixel side by side.
+template <class Term>
+void CompareRows(const Geometry& g, const float* first, const float* second, int64_t begin, int64_t end,
+                 float* result) {
+  const int64_t row_step = g.padded_width * g.channels, patch_row = g.patch_side * g.channels;
+  const int64_t grid_bottom = g.grid_top + g.grid_height, grid_right = g.grid_left + g.grid_width;
+  const auto divisor = static_cast<float>(g.patch_side * patch_row);
+  float* out = result + begin * g.out_width * g.Displacements();
+  for (int64_t y = begin; y < end; ++y)
+    for (int64_t x = 0; x < g.out_width; ++x) {
+      const int64_t corner = (g.top + y * g.stride_1) * row_step + (g.left + x * g.stride_1) * g.channels;
+      for (int64_t dy = g.grid_top; dy < grid_bottom; ++dy)
+        for (int64_t dx = g.grid_left; dx < grid_right; ++dx) {
+          const int64_t moved = corner + (dy * row_step + dx * g.channels) * g.stride_2;
+          *out++ = PatchSum<Term>(first + corner, second + moved, g.patch_side, patch_row, row_step) / divisor;
         }
     }
 }
 
-// Borders of zeros; `above` rows of them also lie below.
-void PadToHwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height, int64_t left,
-              int64_t right, int64_t above) {
-  const int64_t border_rows = above * (left + width + right) * channels;
+void ComparePatches(const OpContext& context, uint32_t type, const Geometry& g, const float* first, const float* second,
+                    float* result) {
+  const auto compare = type == kCorrelationMultiply ? CompareRows<Product> : CompareRows<Distance>;
+  ForRanges(context, g.out_height,
+            [&](int64_t begin, int64_t end, int) { compare(g, first, second, begin, end, result); });
+}
+
+// Each displacement becomes a plane of the output: dst = alpha * result + beta * dst.
+void StorePlanes(const Geometry& g, const float* result, float alpha, float beta, float* dst) {
+  constexpr int64_t kBand = 64;  // pixels whose results stay in the cache while they are dealt out
+  const int64_t pixels = g.out_height * g.out_width, displacements = g.Displacements();
+  for (int64_t first = 0; first < pixels; first += kBand)
+    for (int64_t d = 0; d < displacements; ++d)
+      for (int64_t pixel = first; pixel < std::min(first + kBand, pixels); ++pixel) {
+        float& target = dst[d * pixels + pixel];
+        target = std::fma(result[pixel * displacements + d], alpha, beta == 0 ? 0 : beta * target);
+      }
+}
+
+// Zeros around a map. As many rows of them lie below as above.
+struct Border {
+  int64_t left = 0, right = 0, above = 0;
+};
+
+void PadToHwc(const TensorDesc& input, const float* src, const Border& border, float* dst) {
+  const int64_t channels = input.channels(), width = input.width(), height = input.height();
+  const int64_t border_rows = border.above * (border.left + width + border.right) * channels;
   dst = std::fill_n(dst, border_rows, 0.f);
   for (int64_t y = 0; y < height; ++y) {
-    dst = std::fill_n(dst, left * channels, 0.f);
+    dst = std::fill_n(dst, border.left * channels, 0.f);
     armMatrixTranspose(1, channels, width, height * width, src + y * width, channels, dst);
-    dst = std::fill_n(dst + width * channels, right * channels, 0.f);
+    dst = std::fill_n(dst + width * channels, border.right * channels, 0.f);
   }
   std::fill_n(dst, border_rows, 0.f);
 }
@@ -158,7 +192,7 @@ void PrepareMap(const Correlation1DDesc& desc, const TensorDesc& input, const fl
   const bool padded = !GoesByMatrices(desc);
   const int64_t pad = padded ? desc.pad : 0, pad_shift = padded ? desc.pad_shift : 0;
   const int64_t radius = KernelRadius(desc.kernel_size), channels = input.channels();
-  correlation1d_pad_to_hwc(src, map, channels, input.width(), input.height(), pad, pad_shift, radius);
+  PadToHwc(input, src, {.left = pad - pad_shift, .right = pad + pad_shift, .above = radius}, map);
   if (!desc.mvn) return;
   const int64_t pixels = (input.height() + 2 * radius) * (input.width() + 2 * pad);
   armMatrixSubAverageSumByRow(0, pixels, channels, channels, map, map);
@@ -178,7 +212,7 @@ void CorrelateRow(const float* first, const float* second, const Geometry& g, in
   float* const products = workspace;
   armGemmNT(1, width, width, g.channels, g.channels, first, g.channels, second, products + width * width, width,
             products, 1 / static_cast<float>(g.channels), 0.f);
-  for (int64_t d = 0; d < g.displacements; ++d)
+  for (int64_t d = 0; d < g.grid_width; ++d)
     for (int64_t x = 0; x < width; ++x) {
       const int64_t partner = x + first_shift + d;
       dst[d * g.out_height * width + x] = partner >= 0 && partner < width ? products[x * width + partner] : 0;
@@ -197,22 +231,6 @@ void CorrelateByMatrices(const OpContext& context, const Correlation1DDesc& desc
   });
 }
 
-// The scratch takes the displacements of each pixel side by side, before they become the planes of the output.
-void CorrelateByPatches(const OpContext& context, const Correlation1DDesc& desc, const Geometry& g, const float* first,
-                        const float* second, float* scratch, float* dst, float alpha, float beta) {
-  const auto kernel =
-      desc.correlation_type == kCorrelationMultiply ? correlation1d_multiply_kernel : correlation1d_absdiff_kernel;
-  const int64_t grid_origin = desc.single_direction == 1 ? 0 : -g.radius;
-  ForRanges(context, g.out_height, [&](int64_t begin, int64_t end, int) {
-    const int64_t top = begin * desc.stride_1 * g.padded_width * g.channels;
-    kernel(g.out_width, end - begin, g.displacements, desc.max_displacement, grid_origin, g.grid_width,
-           desc.kernel_size, desc.stride_1, desc.stride_2, g.padded_width, g.channels, first + top, second + top,
-           scratch + begin * g.out_width * g.displacements);
-  });
-  const int64_t pixels = g.out_height * g.out_width;
-  transpose_scale(pixels, g.displacements, g.displacements, scratch, pixels, dst, alpha, beta);
-}
-
 // One group of one image of Correlation2d as a matrix product.
 struct GroupProduct {
   GroupProduct(const TensorDesc& search, const TensorDesc& filters, const TensorDesc& output, int32_t groups)
@@ -227,32 +245,6 @@ struct GroupProduct {
 };
 
 }  // namespace
-
-CorrelationKernel* const correlation_multiply_kernel = ComparePatches<Product, Grid::kSquare>;
-CorrelationKernel* const correlation_absdiff_kernel = ComparePatches<Distance, Grid::kSquare>;
-CorrelationKernel* const correlation1d_multiply_kernel = ComparePatches<Product, Grid::kRow>;
-CorrelationKernel* const correlation1d_absdiff_kernel = ComparePatches<Distance, Grid::kRow>;
-
-void correlation_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height,
-                            int64_t pad) {
-  PadToHwc(src, dst, channels, width, height, pad, pad, pad);
-}
-
-void correlation1d_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height,
-                              int64_t pad, int64_t pad_shift, int64_t kernel_radius) {
-  PadToHwc(src, dst, channels, width, height, pad - pad_shift, pad + pad_shift, kernel_radius);
-}
-
-void transpose_scale(int64_t rows, int64_t columns, int64_t src_stride, const float* src, int64_t dst_stride,
-                     float* dst, float alpha, float beta) {
-  constexpr int64_t kBand = 64;  // rows of the source that stay in the cache while their columns are taken
-  for (int64_t top = 0; top < rows; top += kBand)
-    for (int64_t column = 0; column < columns; ++column)
-      for (int64_t row = top; row < std::min(top + kBand, rows); ++row) {
-        float& target = dst[column * dst_stride + row];
-        target = std::fma(src[row * src_stride + column], alpha, beta == 0 ? 0 : beta * target);
-      }
-}
 
 OpStatus correlation_set_param(CorrelationDesc* desc, uint64_t pad, uint64_t kernel_size, uint64_t stride_1,
                                uint64_t stride_2, uint64_t max_displacement, uint32_t correlation_type) {
@@ -273,44 +265,20 @@ OpStatus correlation_infer_shape(const CorrelationDesc* desc, const TensorDesc* 
                                  uint64_t* out_dims) {
   // An even patch would reach beyond the padded map. One of size 0 reads nothing.
   if (!HasGeometry(desc, input) || (desc->kernel_size != 0 && desc->kernel_size % 2 == 0)) return kInvalidArguments;
-  return GiveOutputShape(SquareGrid(input->width(), input->height(), input->channels(), desc->kernel_size, desc->pad,
-                                    desc->max_displacement, desc->stride_1, desc->stride_2),
-                         input->batch(), out_ndims, out_dims);
+  return GiveOutputShape(SquareGrid(*desc, *input), input->batch(), out_ndims, out_dims);
 }
 
 OpStatus correlation_check(const CorrelationDesc* desc, const TensorDesc* input, const TensorDesc* output) {
   return Require(PassesCheck(desc, input, output, kFloatTypes));
 }
 
-uint64_t correlation_workspace_bytes(int64_t width, int64_t height, int64_t channels, int64_t kernel_size, int64_t pad,
-                                     int64_t max_displacement, int64_t stride_1, int64_t stride_2) {
-  const Geometry g = SquareGrid(width, height, channels, kernel_size, pad, max_displacement, stride_1, stride_2);
-  return Bytes(sizeof(float), g.ResultFloats() + 2 * g.PaddedFloats());
-}
-
 OpStatus correlation_get_workspace_size(const OpContext* context, const TensorDesc* input, const TensorDesc* output,
                                         const CorrelationDesc* desc, uint64_t* bytes) {
   if (AnyNull(context, output, bytes) || !HasGeometry(desc, input)) return kInvalidArguments;
   if (!IsFloat32(input)) return kNotSupported;
-  *bytes = correlation_workspace_bytes(input->width(), input->height(), input->channels(), desc->kernel_size, desc->pad,
-                                       desc->max_displacement, desc->stride_1, desc->stride_2);
+  const Geometry g = SquareGrid(*desc, *input);
+  *bytes = Bytes(sizeof(float), g.ResultFloats() + 2 * g.PaddedFloats());
   return kSuccess;
-}
-
-void correlation_forward_image(int64_t pad, int64_t max_displacement, int64_t kernel_size, int64_t stride_1,
-                               int64_t stride_2, int64_t width, int64_t height, int64_t channels, const float* first,
-                               const float* second, float* dst, float* workspace, uint32_t type, float alpha,
-                               float beta) {
-  const Geometry g = SquareGrid(width, height, channels, kernel_size, pad, max_displacement, stride_1, stride_2);
-  float* const padded[] = {workspace, workspace + g.PaddedFloats()};
-  float* const result = workspace + 2 * g.PaddedFloats();
-  correlation_pad_to_hwc(first, padded[0], channels, width, height, pad);
-  correlation_pad_to_hwc(second, padded[1], channels, width, height, pad);
-  const auto kernel = type == kCorrelationMultiply ? correlation_multiply_kernel : correlation_absdiff_kernel;
-  kernel(g.out_width, g.out_height, g.displacements, max_displacement, g.radius, g.grid_width, kernel_size, stride_1,
-         stride_2, g.padded_width, channels, padded[0], padded[1], result);
-  const int64_t pixels = g.out_height * g.out_width;
-  transpose_scale(pixels, g.displacements, g.displacements, result, pixels, dst, alpha, beta);
 }
 
 OpStatus correlation_forward(const OpContext*, const float* alpha, const TensorDesc* input, const float* first,
@@ -318,11 +286,18 @@ OpStatus correlation_forward(const OpContext*, const float* alpha, const TensorD
                              const float* beta, const TensorDesc* output, float* dst) {
   if (!IsFloat32(input)) return kNotSupported;
   if (output->count == 0 || desc->correlation_type > kCorrelationAbsDiff) return kSuccess;
-  for (int64_t n = 0; n < input->batch(); ++n)
-    correlation_forward_image(desc->pad, desc->max_displacement, desc->kernel_size, desc->stride_1, desc->stride_2,
-                              input->width(), input->height(), input->channels(), first + n * input->image_size(),
-                              second + n * input->image_size(), dst + n * output->image_size(),
-                              static_cast<float*>(workspace), desc->correlation_type, *alpha, *beta);
+  const Geometry g = SquareGrid(*desc, *input);
+  const int64_t pad = desc->pad;
+  const Border border = {.left = pad, .right = pad, .above = pad};
+  float* const padded_first = static_cast<float*>(workspace);
+  float* const padded_second = padded_first + g.PaddedFloats();
+  float* const result = padded_second + g.PaddedFloats();
+  for (int64_t n = 0; n < input->batch(); ++n) {
+    PadToHwc(*input, first + n * input->image_size(), border, padded_first);
+    PadToHwc(*input, second + n * input->image_size(), border, padded_second);
+    ComparePatches(OpContext{}, desc->correlation_type, g, padded_first, padded_second, result);
+    StorePlanes(g, result, *alpha, *beta, dst + n * output->image_size());
+  }
   return kSuccess;
 }
 
@@ -361,38 +336,16 @@ OpStatus correlation1d_check(const Correlation1DDesc* desc, const TensorDesc* in
                  desc->single_direction <= 1 && std::cmp_less_equal(std::abs(int64_t{desc->pad_shift}), desc->pad));
 }
 
-uint64_t correlation1d_workspace_bytes(int64_t threads, int64_t width, int64_t height, int64_t channels,
-                                       int64_t kernel_size, int64_t pad, int64_t max_displacement,
-                                       int32_t single_direction, int64_t stride_1, int64_t stride_2) {
-  constexpr uint64_t kTaskBytes = 88;  // counted for each of several workers, and not used
-  const Geometry g =
-      RowGrid(width, height, channels, kernel_size, pad, max_displacement, single_direction, stride_1, stride_2);
-  return Bytes(sizeof(float), g.ResultFloats() + 4 * g.PaddedFloats()) +
-         Bytes(threads, RowProductBytes(width, channels) + (threads > 1 ? kTaskBytes : 0));
-}
-
 OpStatus correlation1d_get_workspace_size(const OpContext* context, const TensorDesc* input, const TensorDesc* output,
                                           const Correlation1DDesc* desc, uint64_t* bytes) {
   if (AnyNull(context, output, bytes) || !HasGeometry(desc, input)) return kInvalidArguments;
   if (!IsFloat32(input)) return kNotImplemented;
-  *bytes = correlation1d_workspace_bytes(context->thread_count, input->width(), input->height(), input->channels(),
-                                         desc->kernel_size, desc->pad, desc->max_displacement, desc->single_direction,
-                                         desc->stride_1, desc->stride_2);
+  constexpr uint64_t kTaskBytes = 88;  // counted for each of several workers, and not used
+  const Geometry g = RowGrid(*desc, *input);
+  const int64_t threads = context->thread_count;
+  *bytes = Bytes(sizeof(float), g.ResultFloats() + 4 * g.PaddedFloats()) +
+           Bytes(threads, RowProductBytes(input->width(), input->channels()) + (threads > 1 ? kTaskBytes : 0));
   return kSuccess;
-}
-
-void correlation1d_forward_image(const OpContext& context, const Correlation1DDesc& desc, const TensorDesc& input,
-                                 const float* first, const float* second, float* dst, float* workspace, float alpha,
-                                 float beta) {
-  const Geometry g = RowGrid(desc, input);
-  const float* const sources[] = {first, second};
-  float* const maps[] = {workspace, workspace + g.PaddedFloats()};
-  float* const scratch = workspace + 2 * g.PaddedFloats();
-  ForItems(context, Pool::kStatic, 2, [&](int64_t i, int) { PrepareMap(desc, input, sources[i], maps[i]); });
-  if (GoesByMatrices(desc))
-    CorrelateByMatrices(context, desc, g, maps[0], maps[1], scratch, dst);
-  else
-    CorrelateByPatches(context, desc, g, maps[0], maps[1], scratch, dst, alpha, beta);
 }
 
 OpStatus correlation1d_forward(const OpContext* context, const float* alpha, const TensorDesc* input,
@@ -400,10 +353,20 @@ OpStatus correlation1d_forward(const OpContext* context, const float* alpha, con
                                void* workspace, const float* beta, const TensorDesc* output, float* dst) {
   if (!IsFloat32(input)) return kNotSupported;
   if (output->count == 0 || desc->correlation_type > kCorrelationAbsDiff) return kSuccess;
-  for (int64_t n = 0; n < input->batch(); ++n)
-    correlation1d_forward_image(*context, *desc, *input, first + n * input->image_size(),
-                                second + n * input->image_size(), dst + n * output->image_size(),
-                                static_cast<float*>(workspace), *alpha, *beta);
+  const Geometry g = RowGrid(*desc, *input);
+  float* const maps[] = {static_cast<float*>(workspace), static_cast<float*>(workspace) + g.PaddedFloats()};
+  float* const scratch = maps[1] + g.PaddedFloats();
+  for (int64_t n = 0; n < input->batch(); ++n) {
+    const float* const sources[] = {first + n * input->image_size(), second + n * input->image_size()};
+    float* const out = dst + n * output->image_size();
+    ForItems(*context, Pool::kStatic, 2, [&](int64_t i, int) { PrepareMap(*desc, *input, sources[i], maps[i]); });
+    if (GoesByMatrices(*desc)) {
+      CorrelateByMatrices(*context, *desc, g, maps[0], maps[1], scratch, out);
+    } else {
+      ComparePatches(*context, desc->correlation_type, g, maps[0], maps[1], scratch);
+      StorePlanes(g, scratch, *alpha, *beta, out);
+    }
+  }
   return kSuccess;
 }
 
@@ -445,15 +408,29 @@ OpStatus correlation2d_forward(const OpContext*, const TensorDesc* search, const
                                int32_t groups) {
   if (!IsFloat32(search)) return kNotSupported;
   if (output->count == 0) return kSuccess;
-  const auto [channels, rows, depth, pixels, scratch_bytes] = GroupProduct(*search, *filters, *output, groups);
+  const GroupProduct product(*search, *filters, *output, groups);
+  const int64_t rows = product.rows, depth = product.depth, pixels = product.pixels;
+  const conv::Conv group_conv = {.c = product.channels,
+                                 .outputs = rows,
+                                 .kernel_h = filters->height(),
+                                 .kernel_w = filters->width(),
+                                 .stride_h = 1,
+                                 .stride_w = 1,
+                                 .pad_h = 0,
+                                 .pad_w = 0,
+                                 .dilation_h = 1,
+                                 .dilation_w = 1,
+                                 .h = search->height(),
+                                 .w = search->width(),
+                                 .out_h = output->height(),
+                                 .out_w = output->width()};
   float* const scratch = static_cast<float*>(workspace);
-  float* const columns = scratch + scratch_bytes / sizeof(float);
+  float* const columns = scratch + product.scratch_bytes / sizeof(float);
   for (int64_t n = 0; n < search->batch(); ++n) {
+    const float* const image = src + n * search->image_size();
     const float* const own_filters = weights + n / (search->batch() / filters->batch()) * filters->image_size();
     for (int64_t group = 0; group < groups; ++group, dst += rows * pixels) {
-      convolution_im2col(src + n * search->image_size() + group * channels * search->plane_size(), channels,
-                         search->height(), search->width(), filters->height(), filters->width(), 0, 0, 1, 1, 1, 1,
-                         output->height(), output->width(), columns);
+      Unfold(group_conv, image + group * product.channels * search->plane_size(), product.channels, columns);
       armGemmNN(1, rows, pixels, depth, depth, own_filters + group * rows * depth, pixels, columns, scratch, pixels,
                 dst, 1.f, 0.f);
     }

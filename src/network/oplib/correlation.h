@@ -77,34 +77,4 @@ OpStatus correlation2d_forward(const OpContext* context, const TensorDesc* searc
                                const TensorDesc* filters, const float* weights, void* workspace,
                                const TensorDesc* output, float* dst, int32_t groups);
 
-// The steps of Correlation and Correlation1D, for one image. Both maps are padded and get their channels innermost, so
-// that a row of a patch is one run of floats. The kernels give all displacements of a pixel side by side.
-uint64_t correlation_workspace_bytes(int64_t width, int64_t height, int64_t channels, int64_t kernel_size, int64_t pad,
-                                     int64_t max_displacement, int64_t stride_1, int64_t stride_2);
-uint64_t correlation1d_workspace_bytes(int64_t threads, int64_t width, int64_t height, int64_t channels,
-                                       int64_t kernel_size, int64_t pad, int64_t max_displacement,
-                                       int32_t single_direction, int64_t stride_1, int64_t stride_2);
-void correlation_forward_image(int64_t pad, int64_t max_displacement, int64_t kernel_size, int64_t stride_1,
-                               int64_t stride_2, int64_t width, int64_t height, int64_t channels, const float* first,
-                               const float* second, float* dst, float* workspace, uint32_t type, float alpha,
-                               float beta);
-void correlation1d_forward_image(const OpContext& context, const Correlation1DDesc& desc, const TensorDesc& input,
-                                 const float* first, const float* second, float* dst, float* workspace, float alpha,
-                                 float beta);
-void correlation_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height, int64_t pad);
-void correlation1d_pad_to_hwc(const float* src, float* dst, int64_t channels, int64_t width, int64_t height,
-                              int64_t pad, int64_t pad_shift, int64_t kernel_radius);
-
-// `grid_origin` is the radius of a square grid, and the first point of a grid of one row.
-using CorrelationKernel = void(int64_t out_width, int64_t out_height, int64_t displacements, int64_t max_displacement,
-                               int64_t grid_origin, int64_t grid_width, int64_t kernel_size, int64_t stride_1,
-                               int64_t stride_2, int64_t padded_width, int64_t channels, const float* first,
-                               const float* second, float* result);
-extern CorrelationKernel *const correlation_multiply_kernel, *const correlation_absdiff_kernel;
-extern CorrelationKernel *const correlation1d_multiply_kernel, *const correlation1d_absdiff_kernel;
-
-// dst = alpha * transposed src + beta * dst.
-void transpose_scale(int64_t rows, int64_t columns, int64_t src_stride, const float* src, int64_t dst_stride,
-                     float* dst, float alpha, float beta);
-
 }  // namespace oplib
