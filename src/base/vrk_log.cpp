@@ -64,7 +64,10 @@ void WriteToStandardError(const LogMessage& message, const Level& level) {
 }
 
 // The threshold is read once, while the library loads.
-[[maybe_unused]] const bool level_read = (ReadLogLevelFromEnv(), true);
+[[maybe_unused]] const bool level_read = [] {
+  ReadLogLevelFromEnv();
+  return true;
+}();
 
 }  // namespace
 

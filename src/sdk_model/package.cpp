@@ -70,10 +70,14 @@ void Cipher(ByteView nonce, std::span<uint8_t> data) {
   for (size_t at = 0; at < data.size(); at += 64, ++state[12]) {
     std::array<uint32_t, 16> x = state;
     const auto mix = [&x](int a, int b, int c, int d) {
-      x[d] = std::rotl(x[d] ^ (x[a] += x[b]), 16);
-      x[b] = std::rotl(x[b] ^ (x[c] += x[d]), 12);
-      x[d] = std::rotl(x[d] ^ (x[a] += x[b]), 8);
-      x[b] = std::rotl(x[b] ^ (x[c] += x[d]), 7);
+      x[a] += x[b];
+      x[d] = std::rotl(x[d] ^ x[a], 16);
+      x[c] += x[d];
+      x[b] = std::rotl(x[b] ^ x[c], 12);
+      x[a] += x[b];
+      x[d] = std::rotl(x[d] ^ x[a], 8);
+      x[c] += x[d];
+      x[b] = std::rotl(x[b] ^ x[c], 7);
     };
     for (int round = 0; round < 20; round += 2) {
       for (int i = 0; i < 4; ++i) mix(i, i + 4, i + 8, i + 12);
@@ -277,12 +281,22 @@ Bytes WriteZip(ByteView content) {
 
   Bytes zip;
   const auto add = [&zip](const auto& bytes) { AppendBytes(&zip, bytes.data(), bytes.size()); };
-  add(kZipLocal), add(common), add(name), add(packed);
+  add(kZipLocal);
+  add(common);
+  add(name);
+  add(packed);
   const size_t directory = zip.size();
-  add(kZipCentral), Append<uint16_t>(&zip, 20), add(common), add(Bytes(14)), add(name);
+  add(kZipCentral);
+  Append<uint16_t>(&zip, 20);
+  add(common);
+  add(Bytes(14));
+  add(name);
   const size_t end = zip.size();
-  add(kZipEnd), Append<uint32_t>(&zip, 0), Append<uint32_t>(&zip, 0x10001);
-  Append(&zip, static_cast<uint32_t>(end - directory)), Append(&zip, static_cast<uint32_t>(directory));
+  add(kZipEnd);
+  Append<uint32_t>(&zip, 0);
+  Append<uint32_t>(&zip, 0x10001);
+  Append(&zip, static_cast<uint32_t>(end - directory));
+  Append(&zip, static_cast<uint32_t>(directory));
   Append<uint16_t>(&zip, 0);
   return zip;
 }

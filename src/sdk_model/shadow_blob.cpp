@@ -15,9 +15,10 @@ namespace {
 
 uint32_t CountElements(const ShadowBlob::shape_t& shape) {
   uint64_t count = std::ranges::count(shape, 0) ? 0 : 1;
-  for (int dim : shape)
-    if (dim < 0 || (count *= static_cast<uint64_t>(dim)) > kernels::kMaxElements)
-      throw kvsdk::core::CV_Common_Exception("invalid blob shape", -1);
+  for (int dim : shape) {
+    if (dim >= 0) count *= static_cast<uint64_t>(dim);
+    if (dim < 0 || count > kernels::kMaxElements) throw kvsdk::core::CV_Common_Exception("invalid blob shape", -1);
+  }
   return static_cast<uint32_t>(count);
 }
 

@@ -53,7 +53,8 @@ class Builder {
 
   // For the last layer and its output.
   int Name(int blob, const char* name) {
-    net_.layer_names.back() = net_.blob_names[blob] = name;
+    net_.layer_names.back() = name;
+    net_.blob_names[blob] = name;
     return blob;
   }
   void ExchangeNames(int a, int b) { std::swap(net_.blob_names[a], net_.blob_names[b]); }
@@ -69,7 +70,8 @@ class Builder {
     net_.layer_names.push_back("layer" + std::to_string(net_.layers.size()));
   }
   int Add(Layer layer) {
-    const int blob = layer.output = static_cast<int>(channels_.size());
+    const int blob = static_cast<int>(channels_.size());
+    layer.output = blob;
     channels_.push_back(layer.channels);
     Append(std::move(layer));
     net_.blob_names.push_back(net_.layer_names.back());

@@ -38,7 +38,10 @@ CoreForm Measure() {
 
 CoreForm DetectCoreForm() {
   CoreForm form = core_form.load(std::memory_order_relaxed);
-  if (form == kUnknownCore) core_form.store(form = Measure(), std::memory_order_relaxed);
+  if (form == kUnknownCore) {
+    form = Measure();
+    core_form.store(form, std::memory_order_relaxed);
+  }
   return form;
 }
 

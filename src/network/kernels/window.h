@@ -65,8 +65,10 @@ void CopyWindow(const float* plane, int64_t height, int64_t width, int64_t y, in
     const int64_t from = SourceOf(kBeyond, y + r, height);
     const float* row = plane + from * width * kFloats;
     const auto fill = [&](int64_t begin, int64_t end) {
-      if (kBeyond == Beyond::kZero || from < 0)
-        return (void)std::fill(out + begin * kFloats, out + end * kFloats, 0.0f);
+      if (kBeyond == Beyond::kZero || from < 0) {
+        std::fill(out + begin * kFloats, out + end * kFloats, 0.0f);
+        return;
+      }
       for (int64_t c = begin; c < end; ++c) {
         const int64_t column = SourceOf(kBeyond, x + c, width);
         for (int i = 0; i < kFloats; ++i) out[c * kFloats + i] = column < 0 ? 0.0f : row[column * kFloats + i];

@@ -111,7 +111,8 @@ class StaticPool : public Workers {
         tasks.pop_back();
       }
       lock.lock();
-      if (--pending_ == 0) done_.notify_one();
+      --pending_;
+      if (pending_ == 0) done_.notify_one();
     }
   }
 
@@ -141,7 +142,8 @@ class DynamicPool : public Workers {
     while (true) {
       wake_.wait(lock, [&] { return !queue_.empty() || stopping_; });
       if (queue_.empty()) return;
-      const Task task = queue_[taken_++];
+      const Task task = queue_[taken_];
+      ++taken_;
       if (taken_ == queue_.size()) {
         queue_.clear();
         taken_ = 0;
@@ -149,7 +151,8 @@ class DynamicPool : public Workers {
       lock.unlock();
       task.function(task.argument, worker);
       lock.lock();
-      if (--pending_ == 0) done_.notify_one();
+      --pending_;
+      if (pending_ == 0) done_.notify_one();
     }
   }
 

@@ -104,8 +104,10 @@ class Compiler {
   // An array of as many values as the product of the factors.
   uint32_t Constant(const std::string& reference, std::initializer_list<int64_t> factors) {
     int64_t count = 1;
-    for (int64_t factor : factors)
-      if ((count *= factor) > kMaxElements) throw CompileError{"more weights than a network can have"};
+    for (int64_t factor : factors) {
+      count *= factor;
+      if (count > kMaxElements) throw CompileError{"more weights than a network can have"};
+    }
     const std::vector<std::string> parts = Split(reference, ":");
     std::vector<float> floats(count);
     if (parts.size() == 2 && parts[0] == "const") {
@@ -193,7 +195,10 @@ class Compiler {
     s.group = ParseNumber<int32_t>(line.Option("g", "1"));
     s.outputs = ParseNumber<int32_t>(line.Option("out"));
     const auto [n, c, h, w] = input.dims;
-    s.n = n, s.c = c, s.h = h, s.w = w;
+    s.n = n;
+    s.c = c;
+    s.h = h;
+    s.w = w;
     for (int32_t value : {s.kernel_h, s.kernel_w, s.stride_h, s.stride_w, s.group, s.outputs})
       if (value < 1) throw CompileError{"k, s, g and out are at least 1"};
     if (s.c % s.group || s.outputs % s.group) throw CompileError{"the groups do not divide the channels"};

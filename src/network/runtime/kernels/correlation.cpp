@@ -68,7 +68,8 @@ void NormalisePixels(const float* in, int64_t channels, int64_t pixels, float* o
     float sum = 0, squares = 0;
     for (int64_t c = 0; c < channels; ++c) sum += *at(in, p, c);
     for (int64_t c = 0; c < channels; ++c) {
-      const float v = *at(out, p, c) = *at(in, p, c) - sum / static_cast<float>(channels);
+      const float v = *at(in, p, c) - sum / static_cast<float>(channels);
+      *at(out, p, c) = v;
       squares = std::fma(v, v, squares);
     }
     const float length = std::sqrt(squares / static_cast<float>(channels)) + 1e-9f;
@@ -92,9 +93,13 @@ int Correlation2dKernel::Reshape() {
   const int64_t outputs = template_channels / channels * groups_;
   if (int status = Output().SetDims(maps, outputs, map_h - h + 1, map_w - w + 1)) return status;
   ConvShape& s = shape_;
-  s.c = channels, s.h = map_h, s.w = map_w;
-  s.kernel_h = h, s.kernel_w = w;
-  s.out_h = Output().dims[2], s.out_w = Output().dims[3];
+  s.c = channels;
+  s.h = map_h;
+  s.w = map_w;
+  s.kernel_h = h;
+  s.kernel_w = w;
+  s.out_h = Output().dims[2];
+  s.out_w = Output().dims[3];
   // As many filters as channels: each channel by itself, in the layout that the template has already.
   const bool per_channel = template_channels == channels;
   s.outputs = per_channel ? channels : outputs;
@@ -131,7 +136,10 @@ int Correlation2dKernel::Execute() {
     ConvData d{Input(1).Data() + i * in_floats, pattern, Scratch(), after_bias, Output().Data() + i * out_floats};
     if (PerChannel()) {
       float* const out = d.out;
-      if (Sums()) d.out = after_bias, d.scratch = after_bias + bias * s.OutPixels();
+      if (Sums()) {
+        d.out = after_bias;
+        d.scratch = after_bias + bias * s.OutPixels();
+      }
       if (int status = FoldedCorrelation::Fits(s) ? FoldedCorrelation(s).Forward(d) : DepthwiseForward(s, d))
         return status;
       if (Sums()) SumChannels(d.out, s.c, s.OutPixels(), groups_, out);
@@ -176,7 +184,8 @@ void Correlation1d(const Correlation1dWords& words, const RuntimeTensor& a, cons
     if (normalise) {
       NormalisePixels(first, c, pixels, scratch);
       NormalisePixels(second, c, pixels, scratch + image);
-      first = scratch, second = scratch + image;
+      first = scratch;
+      second = scratch + image;
     }
     const auto load = [&, h = h, w = w](const float* from, int64_t block, int64_t y, int64_t x) {
       const bool inside = y >= 0 && y < h && x >= 0 && x < w;

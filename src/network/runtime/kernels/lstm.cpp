@@ -38,19 +38,23 @@ void LstmForward(int steps, int batch, int inputs, int hidden, int directions, c
   const int64_t state = int64_t{batch} * hidden;
   for (int64_t d = 0; d < directions; ++d, h += state, c += state) {
     const float *h_before = h0 ? h0 + d * state : nullptr, *c_before = c0 ? c0 + d * state : nullptr;
-    for (int64_t step = 0; step < steps; ++step, h_before = h, c_before = c) {
+    for (int64_t step = 0; step < steps; ++step) {
       const int64_t t = d == 0 ? step : steps - 1 - step;
       LstmCellForward(batch, inputs, hidden, x + t * batch * inputs, h_before, c_before, weights[d], scratch, h, c);
       for (int64_t row = 0; row < batch; ++row)
         std::copy_n(h + row * hidden, hidden, out + ((t * batch + row) * directions + d) * hidden);
+      h_before = h;
+      c_before = c;
     }
   }
 }
 
 int LstmBase::Read(const uint32_t* indices, bool biases) {
   auto& constants = constants_.emplace_back();
-  for (int i = 0; i < (biases ? 4 : 2); ++i)
-    if (!(constants[i] = runtime().GetConstantFloat(indices[i])).data) return kInvalidData;
+  for (int i = 0; i < (biases ? 4 : 2); ++i) {
+    constants[i] = runtime().GetConstantFloat(indices[i]);
+    if (!constants[i].data) return kInvalidData;
+  }
   return kOk;
 }
 

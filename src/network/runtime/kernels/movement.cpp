@@ -33,7 +33,10 @@ void TransposeNc4hw4(const TransposeWords& words, const RuntimeTensor& in, const
   Rearrange(in, out, [&](int64_t n, int64_t c, int64_t y, int64_t x) {
     const auto& order = words.order;
     Dims from;
-    from[order[0]] = n, from[order[1]] = c, from[order[2]] = y, from[order[3]] = x;
+    from[order[0]] = n;
+    from[order[1]] = c;
+    from[order[2]] = y;
+    from[order[3]] = x;
     return from;
   });
 }
@@ -44,10 +47,14 @@ Dims ReshapeWords::Shape(const Dims& in) const {
   for (int axis = 0; axis < 4; ++axis) {
     count *= in[axis];
     out[axis] = extents[axis] == 0 ? in[axis] : extents[axis];
-    if (out[axis] > 0 && (known *= out[axis]) > kMaxElements) return {};
+    if (out[axis] > 0) known *= out[axis];
+    if (known > kMaxElements) return {};
   }
   for (int64_t& extent : out)
-    if (extent < 0) known *= extent = count / known;
+    if (extent < 0) {
+      extent = count / known;
+      known *= extent;
+    }
   return known == count ? out : Dims{};
 }
 

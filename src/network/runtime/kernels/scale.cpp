@@ -21,7 +21,11 @@ float32x4_t Gather(const float* values, int64_t step, int64_t channels) {
 void ScaleForward(const RuntimeTensor& in, uint32_t axis, uint32_t axes, const float* scales, const float* biases,
                   const RuntimeTensor& out) {
   Dims steps{};  // in the arrays, from one position of an axis to the next
-  for (int64_t i = axis + axes, step = 1; i-- > axis; step *= in.dims[i]) steps[i] = step;
+  int64_t step = 1;
+  for (int64_t i = axis + axes - 1; i >= axis; --i) {
+    steps[i] = step;
+    step *= in.dims[i];
+  }
   const auto [n, c, h, w] = in.dims;
   const float* from = in.Data();
   float* to = out.Data();
@@ -45,8 +49,14 @@ int ScaleKernel::Init(const uint32_t* words, uint32_t bytes) {
   if (int status = ReadParams(words, bytes, &words_)) return status;
   if (words_.axis > 3 || words_.axes > 4 - words_.axis) return kInvalidData;
   if (words_.axis == 1 && words_.axes == 0) words_.axes = 1;  // channels always have values of their own
-  if (InputCount() == 1 && !(scale_ = runtime().GetConstantFloat(words_.scale)).data) return kInvalidData;
-  if (words_.has_bias && !(bias_ = runtime().GetConstantFloat(words_.bias)).data) return kInvalidData;
+  if (InputCount() == 1) {
+    scale_ = runtime().GetConstantFloat(words_.scale);
+    if (!scale_.data) return kInvalidData;
+  }
+  if (words_.has_bias) {
+    bias_ = runtime().GetConstantFloat(words_.bias);
+    if (!bias_.data) return kInvalidData;
+  }
   return kOk;
 }
 

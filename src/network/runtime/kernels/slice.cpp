@@ -55,7 +55,9 @@ void SliceForward(uint32_t axis, const RuntimeTensor& in, const TensorList& part
 }
 
 int ConcatKernel::Init(const uint32_t* words, uint32_t bytes) {
-  return bytes >= 4 && (axis_ = words[0]) < 4 ? kOk : kInvalidData;
+  if (bytes < 4 || words[0] > 3) return kInvalidData;
+  axis_ = words[0];
+  return kOk;
 }
 
 int ConcatKernel::Reshape() {
@@ -76,7 +78,8 @@ int ConcatKernel::Execute() {
 }
 
 int SliceKernel::Init(const uint32_t* words, uint32_t bytes) {
-  if (bytes < 4 || (axis_ = words[0]) > 3) return kInvalidData;
+  if (bytes < 4 || words[0] > 3) return kInvalidData;
+  axis_ = words[0];
   extents_.assign(words + 1, words + bytes / 4);
   return extents_.empty() || extents_.size() >= OutputCount() ? kOk : kInvalidData;
 }
@@ -87,7 +90,8 @@ int SliceKernel::Reshape() {
   int64_t sum = 0;
   for (int64_t i = 0; i < count; ++i) {
     Dims part = Input().dims;
-    sum += part[axis_] = extents_.empty() ? whole / count : extents_[i];
+    part[axis_] = extents_.empty() ? whole / count : extents_[i];
+    sum += part[axis_];
     if (int status = Output(i).SetDims(part)) return status;
   }
   return sum == whole ? kOk : kBadShape;

@@ -141,7 +141,10 @@ void SoftmaxRows(const float* in, int64_t rows, int64_t length, float* out) {
   for (int64_t row = 0; row < rows; ++row, in += length, out += length) {
     const float most = *std::max_element(in, in + length);
     float sum = 0;
-    for (int64_t i = 0; i < length; ++i) sum += out[i] = std::exp(in[i] - most);
+    for (int64_t i = 0; i < length; ++i) {
+      out[i] = std::exp(in[i] - most);
+      sum += out[i];
+    }
     Update(out, length, [scale = 1 / sum](float x) { return x * scale; });
   }
 }
@@ -161,10 +164,12 @@ void TopKSelect(const float* row, int64_t length, std::span<Kept> heap) {
   for (int64_t i = k; i < length; ++i) {
     if (row[i] < heap[0].value) continue;  // of equal values the later one stays
     heap[0] = {row[i], i};
-    for (int64_t parent = 0, child; (child = 2 * parent + 1) < k; parent = child) {
+    int64_t parent = 0;
+    for (int64_t child = 1; child < k; child = 2 * parent + 1) {
       if (child + 1 < k && heap[child].value > heap[child + 1].value) ++child;
       if (heap[parent].value <= heap[child].value) break;
       std::swap(heap[parent], heap[child]);
+      parent = child;
     }
   }
 }

@@ -135,8 +135,10 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
   stored_weights_ = runtime().GetConstantFloatEx(words[weights_at], arena || !UsesStoredWeights());
   if (!no_bias) stored_bias_ = runtime().GetConstantFloatEx(bias, arena);
   int64_t raw_count = s.outputs;
-  for (int32_t factor : {s.GroupInputs(), s.kernel_h, s.kernel_w})
-    if ((raw_count *= factor) > kMaxElements) return kInvalidData;
+  for (int32_t factor : {s.GroupInputs(), s.kernel_h, s.kernel_w}) {
+    raw_count *= factor;
+    if (raw_count > kMaxElements) return kInvalidData;
+  }
   if (!member_.fits(s) || (!no_bias && stored_bias_.count < uint32_t(s.outputs))) return kInvalidData;
   const auto stored_bytes = member_.stored.bytes ? member_.stored.bytes : member_.weight_bytes;
   if (stored_weights_.count * 4ull < (raw_weights_ ? 4ull * raw_count : stored_bytes(s))) return kInvalidData;
@@ -162,7 +164,11 @@ int ConvKernel::Reshape() {
   const int64_t out_h = extent(h, s.kernel_h, s.pad_h, s.stride_h, s.dilation_h);
   const int64_t out_w = extent(w, s.kernel_w, s.pad_w, s.stride_w, s.dilation_w);
   if (int status = Output().SetDims(n, s.outputs, out_h, out_w)) return status;
-  s.n = n, s.h = h, s.w = w, s.out_h = out_h, s.out_w = out_w;
+  s.n = n;
+  s.h = h;
+  s.w = w;
+  s.out_h = out_h;
+  s.out_w = out_w;
   return kOk;
 }
 

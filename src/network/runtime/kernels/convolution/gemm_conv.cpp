@@ -23,7 +23,10 @@ void CopyVectors(const float* in, int64_t step, int64_t count, float* out) {
   for (; count >= 4; count -= 4, in += 4 * step, out += 16) {
     const float32x4_t a = vld1q_f32(in), b = vld1q_f32(in + step), c = vld1q_f32(in + 2 * step),
                       e = vld1q_f32(in + 3 * step);
-    vst1q_f32(out, a), vst1q_f32(out + 4, b), vst1q_f32(out + 8, c), vst1q_f32(out + 12, e);
+    vst1q_f32(out, a);
+    vst1q_f32(out + 4, b);
+    vst1q_f32(out + 8, c);
+    vst1q_f32(out + 12, e);
   }
   for (; count > 0; --count, in += step, out += 4) vst1q_f32(out, vld1q_f32(in));
 }
@@ -46,8 +49,9 @@ struct GrayImage {
       kernels::SplitPlanes<1>(in + 4 * y * s.w, 0, s.w, image + (y + s.pad_h) * width + s.pad_w);
   }
   void Im2col(const ConvShape& s, const float* image, int64_t first, int64_t count, float* out) const {
-    for (int64_t y = first / s.out_w, x = first % s.out_w, done = 0, run; done < count; ++y, x = 0, done += run) {
-      run = std::min(count - done, s.out_w - x);
+    int64_t y = first / s.out_w, x = first % s.out_w;
+    for (int64_t done = 0; done < count;) {  // row by row of the output
+      const int64_t run = std::min(count - done, s.out_w - x);
       float* row = out + 4 * done;
       for (int64_t ky = 0; ky < s.kernel_h; ++ky)
         for (int64_t kx = 0; kx < s.kernel_w; kx += 4, row += 4 * count) {
@@ -61,6 +65,9 @@ struct GrayImage {
               row[i] = i % 4 < lanes ? in[i / 4 * s.stride_w + i % 4 * s.dilation_w] : 0.0f;
           }
         }
+      done += run;
+      ++y;
+      x = 0;
     }
   }
 };
@@ -90,7 +97,10 @@ struct ColourTaps {
       const bool last_chance = count == 0 && tap + 1 == s.Taps();  // the kernel needs one
       if (!HasWeights(s, weights, tap) && !last_chance) continue;
       const int64_t y = tap / s.kernel_w * s.dilation_h, x = tap % s.kernel_w * s.dilation_w;
-      top = std::min(top, y), bottom = std::max(bottom, y), left = std::min(left, x), right = std::max(right, x);
+      top = std::min(top, y);
+      bottom = std::max(bottom, y);
+      left = std::min(left, x);
+      right = std::max(right, x);
       taps[count++] = {.inputs = (y * s.w + x) * kPixelBytes, .weights = tap * kTapWeights * int64_t{sizeof(float)}};
     }
     for (int64_t i = 0; i < count; ++i) taps[i].inputs -= (top * s.w + left) * kPixelBytes;
@@ -181,8 +191,9 @@ int Forward(const ConvShape& s, const ConvData& d, Ending ending) {
 }  // namespace
 
 void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t first, int64_t count, float* out) {
-  for (int64_t y = first / s.out_w, x = first % s.out_w, done = 0, run; done < count; ++y, x = 0, done += run) {
-    run = std::min(count - done, s.out_w - x);
+  int64_t y = first / s.out_w, x = first % s.out_w;
+  for (int64_t done = 0; done < count;) {  // row by row of the output
+    const int64_t run = std::min(count - done, s.out_w - x);
     float* row = out + 4 * done;
     for (int64_t block = 0; block < blocks; ++block)
       for (int64_t ky = 0; ky < s.kernel_h; ++ky)
@@ -196,6 +207,9 @@ void Nc4hw4Im2col(const ConvShape& s, const float* in, int64_t blocks, int64_t f
                         int64_t{4} * s.stride_w, inside.count, row + 4 * inside.begin);
           std::fill(row + 4 * (inside.begin + inside.count), row + 4 * run, 0.0f);
         }
+    done += run;
+    ++y;
+    x = 0;
   }
 }
 

@@ -134,7 +134,10 @@ class Winograd {
       TransformOutput<F, kSums, false>(
           [&](int j, float32x4_t(&column)[F::n]) CVFACE_UNROLLED {
             const float* at = in + j * position;
-            Unroll<F::n>([&](auto i) CVFACE_UNROLLED { column[i] = vld1q_f32(at), at += F::n * position; });
+            Unroll<F::n>([&](auto i) CVFACE_UNROLLED {
+              column[i] = vld1q_f32(at);
+              at += F::n * position;
+            });
           },
           bias,
           [&](int i, int j, float32x4_t value)
