@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "cv_face.h"
 #include "sdk_model/open_package.h"
 #include "sdk_model/packages.h"
 
@@ -16,7 +17,7 @@ namespace {
 
 std::unique_ptr<protector::ModelLoader> OpenBuiltin(protector::BuiltinPackage package) {
   protector::ModelLoader* loader = nullptr;
-  EXPECT_EQ(cv_common_load_model_from_buffer(package.begin, package.end, &loader), 0);
+  EXPECT_EQ(cv_common_load_model_from_buffer(package.begin, package.end, &loader), CV_OK);
   return std::unique_ptr<protector::ModelLoader>(loader);
 }
 
@@ -27,7 +28,7 @@ std::unique_ptr<CaffeModel> LoadNetwork(protector::BuiltinPackage package, const
 
 std::unique_ptr<CaffeModel> LoadNetwork(const std::string& file, const char* name) {
   Package package;
-  EXPECT_EQ(package.Open((CVFACE_MODELS "/" + file).c_str()), 0);
+  EXPECT_EQ(package.Open((CVFACE_MODELS "/" + file).c_str()), CV_OK);
   return package.get() ? Load<CaffeModel>(*package.get(), name) : nullptr;
 }
 

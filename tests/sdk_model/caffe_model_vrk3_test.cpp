@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "cv_face.h"
 #include "network/runtime/compiler/compiler.h"
 #include "sdk_model/packages.h"
 
@@ -109,7 +110,7 @@ TEST(CaffeModelVRK3, RefusesOtherInputs) {
       net->Run(inputs, false);
       ADD_FAILURE() << &inputs - cases;
     } catch (const kvsdk::core::CV_Common_Exception& error) {
-      EXPECT_EQ(error.code, -4);
+      EXPECT_EQ(error.code, CV_E_OPERATION_FAILED);
       EXPECT_STREQ(error.what(), "CaffeModelVRK3::SetInput fail");
     }
   }
@@ -166,7 +167,7 @@ TEST(CaffeModelVRK3, RunsStagesOnBlobsSetByName) {
   // After a failed run nobody gets old values for new ones.
   EXPECT_TRUE(net->Run(inputs, nowhere, last, false).empty());
   EXPECT_THROW(net->GetBlobByName("b", false), kvsdk::core::CV_Common_Exception);
-  EXPECT_EQ(net->RunOnly(inputs), 0);
+  EXPECT_EQ(net->RunOnly(inputs), CV_OK);
   EXPECT_THAT(Values(net->GetBlobByName("b", false)), ElementsAre(1, 1, 1, 1));
 
   ShadowBlob small(data, 1, 1, 1, 1);

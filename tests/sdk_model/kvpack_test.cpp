@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "cv_face.h"
 #include "network/compiled_nets/test_constants.h"
 #include "network/runtime/compiler/compiler.h"
 #include "network/vrkwrapper/engine_test.h"
@@ -56,7 +57,7 @@ TEST(Kvpack, EveryModelRunsFromEveryWrapping) {
   for (const char* options : {"", "--zip", "--seal", "--zip --seal"}) {
     ASSERT_EQ(folder.Pack(options), 0) << options;
     protector::ModelLoader* loader = nullptr;
-    ASSERT_EQ(cv_common_load_model((folder.path / "out").c_str(), &loader), 0) << options;
+    ASSERT_EQ(cv_common_load_model((folder.path / "out").c_str(), &loader), CV_OK) << options;
     const auto net = Load<protector::CaffeModel>(*loader, "net");
     const auto pca = Load<protector::PCAModel>(*loader, "pca");
     const auto svm = Load<protector::SVMModel>(*loader, "svm");
@@ -88,7 +89,7 @@ TEST(Kvpack, TriesEveryFormOfANetwork) {
   ASSERT_EQ(folder.Pack(""), 0);
 
   protector::ModelLoader loader;
-  ASSERT_EQ(loader.LoadFile((folder.path / "out").c_str()), 0);
+  ASSERT_EQ(loader.LoadFile((folder.path / "out").c_str()), CV_OK);
   EXPECT_THAT(Load<protector::CaffeModel>(loader, "net")->GetLayerNames(), ElementsAre("a", "b"));
 
   folder.Write("net/model.vncr", "damaged");
@@ -102,7 +103,7 @@ TEST(Kvpack, ANetworkWithoutAFolderIsOneThatIsCompiledToCode) {
   ASSERT_EQ(folder.Pack(""), 0);
   TestNetwork<qmt::compiled::SmallAttributes>::Register("M_net");
   Package package;
-  ASSERT_EQ(package.Open((folder.path / "out").c_str()), 0);
+  ASSERT_EQ(package.Open((folder.path / "out").c_str()), CV_OK);
   package.SetEngine(KV_HARDCODE);
   const auto net = Load<protector::CaffeModel>(*package.get(), "net");
   ASSERT_TRUE(net);

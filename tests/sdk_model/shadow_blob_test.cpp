@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
+#include "cv_face.h"
 #include "image/sdk_cv/imat.h"
 
 using protector::ShadowBlob;
@@ -25,7 +26,7 @@ TEST(ShadowBlob, RefusesImpossibleShapes) {
       ShadowBlob blob(nullptr, shape);
       ADD_FAILURE() << shape[1];
     } catch (const kvsdk::core::CV_Common_Exception& error) {
-      EXPECT_EQ(error.code, -1);
+      EXPECT_EQ(error.code, CV_E_INVALID_ARGUMENT);
     }
   }
   EXPECT_EQ(ShadowBlob({0, 1 << 20, 1 << 20, 1}).count, 0u);

@@ -163,7 +163,8 @@ TEST(Correlation2d, FiltersEachImageWithItsOwnFilters) {
     Tensor out({4, 4, 2 * groups, 4});
     ASSERT_EQ(correlation2d_check(&search.desc, &filters.desc, &out.desc, groups), kSuccess);
     uint64_t bytes = 0;
-    ASSERT_EQ(correlation2d_get_workspace_size(&context, &search.desc, &filters.desc, &out.desc, &bytes, groups), 0);
+    ASSERT_EQ(correlation2d_get_workspace_size(&context, &search.desc, &filters.desc, &out.desc, &bytes, groups),
+              kSuccess);
     Workspace workspace(bytes);
     EXPECT_FORWARD(correlation2d_forward(&context, &search.desc, search.data(), &filters.desc, filters.data(),
                                          workspace.data(), &out.desc, out.data(), groups));

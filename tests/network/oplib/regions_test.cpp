@@ -69,7 +69,8 @@ Pooled PoolOne(const std::vector<float>& record, float scale = 1, float alpha = 
   Tensor map({4, 5, 1, 1}), out({2, 2, 1, 1}, {100, 100, 100, 100});
   map.Fill([](size_t i) { return i; });
   uint64_t bytes = 0, index_bytes = 0;
-  EXPECT_EQ(roipooling_get_workspace_size(&context, &desc, &map.desc, &regions, &out.desc, &bytes, &index_bytes), 0);
+  EXPECT_EQ(roipooling_get_workspace_size(&context, &desc, &map.desc, &regions, &out.desc, &bytes, &index_bytes),
+            kSuccess);
   Workspace workspace(bytes);
   std::vector<int32_t> places(index_bytes / 4);
   const int status = roipooling_forward(&context, &desc, &alpha, &map.desc, map.data(), &regions, record.data(), &beta,
