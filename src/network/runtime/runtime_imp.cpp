@@ -198,6 +198,7 @@ struct RuntimeImp::WorkSharing {
     return product;
   }
 
+  // With the activation behind it and the product before it, as far as these can take part.
   void ShareAddition(uint32_t i) {
     const std::vector<uint32_t>& addends = layers[i].inputs;
     if (tensors[addends[0]].dims != tensors[addends[1]].dims) return;

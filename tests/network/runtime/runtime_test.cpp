@@ -216,8 +216,11 @@ TEST(Runtime, SumsAndActivationsInOnePass) {
 
 // A pointwise product does the addition behind it, and the activation too. Keeping its output makes three passes of it.
 TEST(Runtime, ProductsAddAtTheirEndWithTheSameBits) {
-  const char* const endings[] = {"output sum", "kernel VRK3.fp32.relu out sum\noutput out",
-                                 "kernel VRK3.fp32.prelu_std out sum words: c:slopes\noutput out"};
+  const char* const endings[] = {
+      "output sum", "kernel VRK3.fp32.relu out sum\noutput out",
+      "kernel VRK3.fp32.prelu_std out sum words: c:slopes\noutput out",
+      "kernel VRK3.fp32.prelu_shared out sum words: f:0.5\noutput out",  // stays a pass of its own
+  };
   const auto numbers = [](int count) {
     Floats values(count);
     for (int i = 0; i < count; ++i) values[i] = static_cast<float>(i * 37 % 101 - 50) / 23;
