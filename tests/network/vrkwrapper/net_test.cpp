@@ -73,6 +73,15 @@ TEST(MemoryPlan, OverwritesNothingThatIsNeededThroughAView) {
   }
 }
 
+TEST(MemoryPlan, ALayerInPlaceChangesNoOtherView) {
+  const std::string split = LayerText("Split", "b", "a", "top: copy"), add = "power_param { shift: 10 }";
+  Chain chain;
+  ASSERT_TRUE(chain.LoadAndRun(kA + split + LayerText("Power", "b", "b", add) + LayerText("Power", "c", "copy", add) +
+                               LayerText("Power", "d", "b", add)));
+  EXPECT_THAT(chain.Values("c"), ElementsAre(12, 14));
+  EXPECT_THAT(chain.Values("d"), ElementsAre(22, 24));
+}
+
 TEST(MemoryPlan, HandsABlobThatIsReadTwiceBackOnce) {
   Chain chain;
   ASSERT_TRUE(

@@ -260,7 +260,6 @@ class RandomLayers {
   struct Usable {
     std::string name;
     int shape = 0;  // blobs with the same number always have the same shape
-    int data = 0;   // likewise: are views of each other
     bool is_map = false, is_regions = false;
   };
 
@@ -275,12 +274,12 @@ class RandomLayers {
 
   void AddProposals(const std::string& scores) {
     Add("RpnProposal", kThreeProposals, {scores, "corrections", "image"},
-        {.name = NewName(), .shape = NewNumber(), .data = NewNumber(), .is_regions = true});
+        {.name = NewName(), .shape = NewNumber(), .is_regions = true});
   }
 
   void AddAny() {
     const Usable a = chance_.OneOf(blobs_), b = chance_.OneOf(blobs_);
-    Usable top = {.name = NewName(), .shape = NewNumber(), .data = NewNumber()};
+    Usable top = {.name = NewName(), .shape = NewNumber()};
     if (a.is_map && b.is_regions) return Add("ROIPooling", kOneBin, {a.name, b.name}, top);
     if (a.is_regions && b.is_regions && a.shape != b.shape) {
       top.is_regions = true;
@@ -288,12 +287,8 @@ class RandomLayers {
     }
     const bool in_place = chance_.Below(2);
     if (in_place) top.name = a.name;
-    if (chance_.Below(3) == 0) {
-      top.data = a.data;
+    if (chance_.Below(3) == 0)
       return Add("Flatten", "flatten_param { axis: " + std::to_string(chance_.Below(2)) + " }", {a.name}, top);
-    }
-    // A layer in place would also change the views of its bottom.
-    if (in_place && std::ranges::count(blobs_, a.data, &Usable::data) > 1) return;
     top.shape = a.shape;
     top.is_map = a.is_map;
     if (a.shape == b.shape && a.name != b.name) return Add("Eltwise", "", {a.name, b.name}, top);
