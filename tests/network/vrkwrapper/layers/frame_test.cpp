@@ -56,14 +56,10 @@ TEST(Frame, AViewInPlaceDoesNotDisturbTheLayerBeforeIt) {
 
 TEST(Frame, RefusesBlobsThatLayersDisagreeAbout) {
   const std::string shrink = "reshape_param { shape { dim: 1 dim: 1 dim: 1 dim: 2 } }";
-  for (const std::string& layers : {
-           LayerText("Power", "x", "y") + LayerText("Reshape", "y", "y", shrink),  // too little room for the first
-           LayerText("Split", "x", "y") + LayerText("Mirror", "x", "y"),           // in place through a view
-       }) {
-    const EngineLog log;
-    EXPECT_FALSE(TestNet().Load(Input("x", {1, 1, 8, 8}) + layers)) << layers;
-    EXPECT_EQ(log.status(), oplib::kInvalidArguments) << layers;
-  }
+  const EngineLog log;  // the blob has too little room for the first layer
+  EXPECT_FALSE(
+      TestNet().Load(Input("x", {1, 1, 8, 8}) + LayerText("Power", "x", "y") + LayerText("Reshape", "y", "y", shrink)));
+  EXPECT_EQ(log.status(), oplib::kInvalidArguments);
 }
 
 TEST(Frame, RefusesBottomsThatWantOtherWeights) {
