@@ -178,9 +178,15 @@ inline void PackAgain(const std::vector<TestImage<uint8_t>>& planes, uint8_t* pa
 struct Decoding {
   int shift, luma, black, b_u, g_u, g_v, r_v, half;
 };
+// Which colour of a block gives its chroma.
+enum class BlockColour {
+  kTopLeft,
+  kMean,           // rounded down
+  kMeanOfColumns,  // the mean of the means of both columns, rounded up each time
+};
 struct Encoding {
   int y_shift, y[4], shift, u[4], v[4];  // weights of B, G and R, and what is added
-  bool mean = false;                     // chroma comes from the mean of a block, not from its top left pixel
+  BlockColour chroma = BlockColour::kTopLeft;
 };
 
 inline uint8_t Clamp(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
@@ -240,11 +246,17 @@ inline void ExpectEncoding(std::string_view name, Kernel<uint8_t> run, const Enc
           for (int x = 0; x < width; ++x) {
             expected[yuv.Luma(y, x)] = weigh(set.y, set.y_shift, pixel(y, x));
             if (y % 2 != 0 || x % 2 != 0) continue;
-            const int rows = set.mean ? std::min(2, height - y) : 1, columns = set.mean ? std::min(2, width - x) : 1;
-            int bgr[3] = {};
+            // At the end of an odd side the last pixels stand for those that are missing.
+            const int right = std::min(x + 1, width - 1), lower = std::min(y + 1, height - 1);
+            int bgr[3];
             for (int c = 0; c < 3; ++c) {
-              for (int i = 0; i < rows * columns; ++i) bgr[c] += pixel(y + i / columns, x + i % columns)[c];
-              bgr[c] /= rows * columns;
+              const int first[] = {pixel(y, x)[c], pixel(lower, x)[c]};
+              const int second[] = {pixel(y, right)[c], pixel(lower, right)[c]};
+              bgr[c] = first[0];
+              if (set.chroma == BlockColour::kMean) bgr[c] = (first[0] + first[1] + second[0] + second[1]) / 4;
+              if (set.chroma == BlockColour::kMeanOfColumns) {
+                bgr[c] = ((first[0] + first[1] + 1) / 2 + (second[0] + second[1] + 1) / 2 + 1) / 2;
+              }
             }
             expected[yuv.Chroma('U', y / 2, x / 2)] = weigh(set.u, set.shift, bgr);
             expected[yuv.Chroma('V', y / 2, x / 2)] = weigh(set.v, set.shift, bgr);

@@ -25,7 +25,8 @@ void BetweenViews(int height, int width, int in_stride, const uint8_t* in, int o
   EXPECT_TRUE(kConvert(In(const_cast<uint8_t*>(in), width, height, in_stride), dst));
 }
 
-constexpr Encoding kEncoding = {8, {29, 150, 76, 128}, 8, {112, -74, -38, 32896}, {-26, -132, 157, 32896}, true};
+constexpr Encoding kEncoding = {
+    8, {29, 150, 76, 128}, 8, {112, -74, -38, 32896}, {-26, -132, 157, 32896}, BlockColour::kMean};
 constexpr Decoding kDecoding = {8, 256, 0, 545, -55, -97, 328, 128};
 
 TEST(ViewConversions, EncodePackedYuv) {

@@ -90,7 +90,10 @@ void EncodeRows(int height, int width, int in_stride, const uint8_t* in, int, ui
   }
 }
 
-constexpr Encoding kEncoding = {8, {29, 150, 76, 128}, 8, {112, -74, -38, 32896}, {-26, -132, 157, 32896}, true};
+constexpr Encoding kEncoding = {
+    8, {29, 150, 76, 128}, 8, {112, -74, -38, 32896}, {-26, -132, 157, 32896}, BlockColour::kMean};
+constexpr Encoding kJfifEncoding = {
+    7, {15, 75, 38, 64}, 8, {127, -84, -43, 32896}, {-20, -107, 127, 32896}, BlockColour::kMeanOfColumns};
 
 TEST(Rows, EncodeYuv) {
   const struct {
@@ -105,6 +108,8 @@ TEST(Rows, EncodeYuv) {
       {"RGB", EncodeRows<rgbRowToLuma, rgbRowsToChroma420>},
   };
   for (const auto& [layout, run] : kCases) ExpectEncoding(layout, run, kEncoding, Place::kPackedPlanes, layout);
+  ExpectEncoding("JFIF", EncodeRows<bgraRowToLumaJfif, bgraRowsToChroma420Jfif>, kJfifEncoding, Place::kPackedPlanes,
+                 "BGRA");
 }
 
 struct ChromaCase {
