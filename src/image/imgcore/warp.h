@@ -33,7 +33,8 @@ struct Places {
 
 // Source pixels, and the parts that they and their right, lower, and lower right neighbours have in the result.
 template <class Part>
-struct Cells : Places {
+struct Cells {
+  int32_t x[kTile], y[kTile];
   Part parts[4][kTile];
 };
 
@@ -191,30 +192,43 @@ struct LinearFloatSteps {
   static int64_t Row(float term) { return int64_t{base::Saturate<int32_t>(term * 1024)} + 16; }
 };
 
+// A blend makes one value of the result: blend(parts, near, inside) takes the values of four source pixels, and which
+// of them lie in the source; the others are border values.
+//
+// Each blend states as kHasFour whether it also has Four(parts, near), which blends four output pixels at once: vectors
+// take the place of numbers. Images of bytes then go that way, and their grid has to be an Around.
+
 // Blends with the parts in Cells<float>. The sum is fused in this order and leaves through `store`.
 template <class Store>
 struct FusedBlend {
+  static constexpr bool kHasFour = true;
   Store store;
 
-  auto operator()(const float* parts, float p00, float p01, float p10, float p11) const {
-    return store(std::fma(parts[3], p11, std::fma(parts[2], p10, std::fma(parts[0], p00, parts[1] * p01))));
+  auto operator()(const float* parts, const float (&near)[4], const bool (&)[4]) const {
+    const float upper = std::fma(parts[0], near[0], parts[1] * near[1]);
+    return store(std::fma(parts[3], near[3], std::fma(parts[2], near[2], upper)));
   }
-  auto operator()(const float32x4_t* parts, float32x4_t p00, float32x4_t p01, float32x4_t p10, float32x4_t p11) const {
-    const float32x4_t upper = vfmaq_f32(parts[1] * p01, parts[0], p00);
-    return store(vfmaq_f32(vfmaq_f32(upper, parts[2], p10), parts[3], p11));
+  auto Four(const float32x4_t* parts, const float32x4_t (&near)[4]) const {
+    const float32x4_t upper = vfmaq_f32(parts[1] * near[1], parts[0], near[0]);
+    return store(vfmaq_f32(vfmaq_f32(upper, parts[2], near[2]), parts[3], near[3]));
   }
 };
 
 // Blends with the parts of Shares. Bytes are rounded to the nearest, halves up.
 struct ShareBlend {
-  float operator()(const float* parts, float p00, float p01, float p10, float p11) const {
-    const float upper = std::fma(parts[1], p01, std::fma(parts[0], p00, 0.f));
-    return std::fma(parts[3], p11, std::fma(parts[2], p10, upper)) * (1 / 1024.f);
+  static constexpr bool kHasFour = false;
+
+  float operator()(const float* parts, const float (&near)[4], const bool (&)[4]) const {
+    const float upper = std::fma(parts[1], near[1], std::fma(parts[0], near[0], 0.f));
+    return std::fma(parts[3], near[3], std::fma(parts[2], near[2], upper)) * (1 / 1024.f);
   }
 };
 struct ByteShareBlend {
-  uint8_t operator()(const int32_t* parts, int p00, int p01, int p10, int p11) const {
-    return static_cast<uint8_t>((parts[0] * p00 + parts[1] * p01 + parts[2] * p10 + parts[3] * p11 + 512) >> 10);
+  static constexpr bool kHasFour = false;
+
+  uint8_t operator()(const int32_t* parts, const int32_t (&near)[4], const bool (&)[4]) const {
+    const int32_t sum = parts[0] * near[0] + parts[1] * near[1] + parts[2] * near[2] + parts[3] * near[3];
+    return static_cast<uint8_t>((sum + 512) >> 10);
   }
 };
 
@@ -245,7 +259,7 @@ template <int C, class Blend>
                                              uint32_t stride) {
   const uint32x4_t places = vreinterpretq_u32_s32(cells.y) * stride + vreinterpretq_u32_s32(cells.x) * C;
   const FourSamples upper(source, places), lower(source + stride, places);
-  const auto channel = [&](int c) { return blend(cells.parts, upper[c], upper[C + c], lower[c], lower[C + c]); };
+  const auto channel = [&](int c) { return blend.Four(cells.parts, {upper[c], upper[C + c], lower[c], lower[C + c]}); };
   std::array<decltype(channel(0)), C> channels;
   for (int c = 0; c < C; ++c) channels[c] = channel(c);
   return channels;
@@ -276,10 +290,9 @@ static_assert(kTile <= std::numeric_limits<RunPixels>::digits);
 // Blends a run in groups of eight pixels, of which the last can overlap the one before it. Only those groups are
 // written whose source pixels are inside and have eight bytes of their row to the right; none of an image of 2 GB.
 // Answers which pixels it wrote.
-template <int C, class Source, class Cut, class Limit, class Store, class Tout>
-[[gnu::always_inline]] inline RunPixels BlendEights(const Around<Source, Cut, Limit>& grid,
-                                                    const FusedBlend<Store>& blend, Image<const uint8_t> in, int left,
-                                                    int y, int count, Tout* out) {
+template <int C, class Source, class Cut, class Limit, class Blend, class Tout>
+[[gnu::always_inline]] inline RunPixels BlendEights(const Around<Source, Cut, Limit>& grid, const Blend& blend,
+                                                    Image<const uint8_t> in, int left, int y, int count, Tout* out) {
   if (count < 8 || in.stride < 0 || in.height * in.stride > std::numeric_limits<int32_t>::max()) return 0;
   const auto stride = static_cast<uint32_t>(in.stride);
   const int end_x = std::max(in.width - (7 + C) / C + 1, 0), end_y = std::max(in.height - 1, 0);
@@ -302,21 +315,6 @@ template <int C, class Source, class Cut, class Limit, class Store, class Tout>
     StoreEight(out + C * i, first, second);
   }
   return inside;
-}
-// All other warps go pixel by pixel.
-template <int C, class Grid, class Blend, class Tin, class Tout>
-RunPixels BlendEights(const Grid&, const Blend&, Image<Tin>, int, int, int, Tout*) {
-  return 0;
-}
-
-// Blends four values of which some lie outside. That matters to a blend that takes them all at once.
-template <class Blend, class Part, class Value>
-auto BlendEdge(const Blend& blend, const Part* parts, const Value (&near)[4], const bool (&inside)[4]) {
-  if constexpr (std::is_invocable_v<Blend, const Part*, decltype(near), decltype(inside)>) {
-    return blend(parts, near, inside);
-  } else {
-    return blend(parts, near[0], near[1], near[2], near[3]);
-  }
 }
 
 // Calls take(x, y, count) for runs of pixels in one row, square after square: the source pixels of a square are near to
@@ -372,11 +370,14 @@ void WarpLinear(Image<const Tin> in, Image<Tout> out, const Grid& grid, const Bl
       inside[n] = whole || (at_x >= 0 && at_x < in.width && at_y >= 0 && at_y < in.height);
       for (int c = 0; c < C; ++c) near[c][n] = inside[n] ? Value(in.Row(at_y)[C * at_x + c]) : outside[c];
     }
-    for (int c = 0; c < C; ++c) to[c] = BlendEdge(blend, parts, near[c], inside);
+    for (int c = 0; c < C; ++c) to[c] = blend(parts, near[c], inside);
   };
   ForTiles(out.height, out.width, [&](int left, int y, int count) {
     Tout* to = out.Row(y) + ptrdiff_t{C} * left;
-    const RunPixels written = BlendEights<C>(grid, blend, in, left, y, count, to);
+    RunPixels written = 0;
+    if constexpr (Blend::kHasFour && std::is_same_v<Tin, uint8_t>) {
+      written = BlendEights<C>(grid, blend, in, left, y, count, to);
+    }
     if (std::countr_one(written) == count) return;
     Cells<Part> cells;
     grid(left, y, count, &cells);

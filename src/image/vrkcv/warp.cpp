@@ -36,6 +36,8 @@ struct Outside : std::array<Value, C> {
 // The weights are rounded to 16 bits, so that the largest one is a unit short. At the border of the source each border
 // value is weighed before it is added; other values are fused.
 struct RoundedShareBlend {
+  static constexpr bool kHasFour = false;
+
   float operator()(const float* parts, const float (&near)[4], const bool (&inside)[4]) const {
     constexpr float kWhole = 1024, kLargest = kWhole - 1 / 32.f;
     const bool fused = std::none_of(inside, inside + 4, [](bool value) { return value; });
@@ -51,8 +53,10 @@ struct RoundedShareBlend {
 // Nothing is fused.
 template <class Store>
 struct PlainBlend {
-  auto operator()(const float* parts, float p00, float p01, float p10, float p11) const {
-    return Store()(p00 * parts[0] + p01 * parts[1] + p10 * parts[2] + p11 * parts[3]);
+  static constexpr bool kHasFour = false;
+
+  auto operator()(const float* parts, const float (&near)[4], const bool (&)[4]) const {
+    return Store()(near[0] * parts[0] + near[1] * parts[1] + near[2] * parts[2] + near[3] * parts[3]);
   }
 };
 struct HalvesAway {
