@@ -11,9 +11,9 @@ namespace QMT::fastcv {
 using imgcore::Abgr;
 using imgcore::Bgr;
 using imgcore::Bgra;
+using imgcore::BigEndianRgb565;
 using imgcore::Chroma;
 using imgcore::Gray;
-using BigEndianRgb565 = imgcore::Packed16<0, 5, 6, 5, imgcore::ByteOrder::kHighFirst, imgcore::Widen::kZeros>;
 
 KERNEL(armBGR2BGRAImage) { imgcore::ConvertRows<Bgr, Bgra>(height, width, inStride, in, outStride, out); }
 KERNEL(armBGRA2BGRImage) { imgcore::ConvertRows<Bgra, Bgr>(height, width, inStride, in, outStride, out); }

@@ -103,9 +103,19 @@ struct Packed16 {
     return static_cast<uint8_t>(kWiden == Widen::kZeros ? high : high | high >> kBits);
   }
 };
-using Rgb565 = Packed16<0, 5, 6, 5>;
 using Argb1555 = Packed16<1, 5, 5, 5>;
 using Argb4444 = Packed16<4, 4, 4, 4>;
+
+// Three layouts go by the name of RGB565. These names tell the order of the bytes, and the colours from the high bits
+// of the word down.
+using LittleEndianRgb565 = Packed16<0, 5, 6, 5>;
+using BigEndianRgb565 = Packed16<0, 5, 6, 5, ByteOrder::kHighFirst, Widen::kZeros>;
+struct LittleEndianBgr565 {  // is only written
+  static constexpr int kSize = 2;
+  static constexpr void Store(uint8_t* pixel, Colour<uint8_t> colour) {
+    LittleEndianRgb565::Store(pixel, {.b = colour.r, .g = colour.g, .r = colour.b, .a = colour.a});
+  }
+};
 
 // Writes convert(colour, grouped) for each pixel. `grouped` is true_type for the columns that fill whole groups of
 // kGroup, where some conversions round differently. A pixel is read before its place is written, so layouts that do not

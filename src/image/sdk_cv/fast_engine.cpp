@@ -67,14 +67,14 @@ int Resize(const IMat& in, IMat& out, InterpType interp) {
 
 // Through BGR24.
 int ResizeRgb565(const IMat& in, IMat& out, InterpType interp) {
-  using Rgb565 = imgcore::Packed16<0, 5, 6, 5, imgcore::ByteOrder::kHighFirst>;
+  using imgcore::BigEndianRgb565;
   IMat colours(DEV_CPU, in.Number(), in.Rows(), in.Cols(), PIX_FMT_BGR24);
   IMat resized(DEV_CPU, in.Number(), out.Rows(), out.Cols(), PIX_FMT_BGR24);
   if (const int status = Convert<fc::RGB5652BGRImage<u8, 2, u8, 3>>(in, colours)) return status;
   if (const int status = Resize(colours, resized, interp)) return status;
   for (int i = 0; i < in.Number(); ++i) {
-    imgcore::ConvertRows<imgcore::Bgr, Rgb565>(out.Rows(), out.Cols(), resized.Steps()[1], resized.Data(i),
-                                               out.Steps()[1], out.Data(i));
+    imgcore::ConvertRows<imgcore::Bgr, BigEndianRgb565>(out.Rows(), out.Cols(), resized.Steps()[1], resized.Data(i),
+                                                        out.Steps()[1], out.Data(i));
   }
   return 0;
 }

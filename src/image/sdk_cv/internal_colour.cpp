@@ -177,7 +177,7 @@ constexpr EngineFunction<FormatPair> kCvt[] = {
     {{{PIX_FMT_YUV420P, PIX_FMT_BGRA}}, Decode<Bgra8888, imgbase::i420ToBgraImage>},
     {{{PIX_FMT_NV12, PIX_FMT_BGRA}}, Decode<Bgra8888, imgbase::nv12ToBgraImage>},
     {{{PIX_FMT_NV21, PIX_FMT_BGRA}}, Decode<Bgra8888, imgbase::nv21ToBgraImage>},
-    {{{PIX_FMT_BGR24, PIX_FMT_RGB565}}, ConvertPixels<Rgb, imgcore::Rgb565>},  // blue in the high bits
+    {{{PIX_FMT_BGR24, PIX_FMT_RGB565}}, ConvertPixels<Bgr, imgcore::LittleEndianBgr565>},
     {{{PIX_FMT_BGRA, PIX_FMT_BGR24}}, ConvertPixels<Bgra, Bgr>},
     {{{PIX_FMT_BGR24, PIX_FMT_BGRA}}, ConvertPixels<Bgr, Bgra>},
     {{{PIX_FMT_BGR24, PIX_FMT_RGBA}}, ConvertPixels<Bgr, Rgba, false>},

@@ -23,7 +23,7 @@ enum PixelFormat : int {
   PIX_FMT_RGBA,
   PIX_FMT_ABGR,
   PIX_FMT_BGRA,
-  PIX_FMT_RGB565,
+  PIX_FMT_RGB565,  // the engines differ in its layout: see imgcore/pixel.h
   PIX_FMT_BGRF,
   PIX_FMT_RGBF,
   PIX_FMT_BGRP24,  // three planes

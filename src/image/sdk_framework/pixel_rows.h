@@ -20,13 +20,13 @@ constexpr auto* kRowTo = imgcore::ConvertRow<In, Out, uint8_t>;
 // (pixels, pixels, width)
 inline constexpr auto bgrRowToBGRA = kRowTo<imgcore::Bgr, imgcore::Bgra>;
 inline constexpr auto rgbRowToBGRA = kRowTo<imgcore::Rgb, imgcore::Bgra>;
-inline constexpr auto rgb565RowToBGRA = kRowTo<imgcore::Rgb565, imgcore::Bgra>;
+inline constexpr auto rgb565RowToBGRA = kRowTo<imgcore::LittleEndianRgb565, imgcore::Bgra>;
 inline constexpr auto argb1555RowToBGRA = kRowTo<imgcore::Argb1555, imgcore::Bgra>;
 inline constexpr auto argb4444RowToBGRA = kRowTo<imgcore::Argb4444, imgcore::Bgra>;
 inline constexpr auto grayRowToBGRA = kRowTo<imgcore::Gray, imgcore::Bgra>;
 inline constexpr auto bgraRowToBGR = kRowTo<imgcore::Bgra, imgcore::Bgr>;
 inline constexpr auto bgraRowToRGB = kRowTo<imgcore::Bgra, imgcore::Rgb>;
-inline constexpr auto bgraRowToRGB565 = kRowTo<imgcore::Bgra, imgcore::Rgb565>;
+inline constexpr auto bgraRowToRGB565 = kRowTo<imgcore::Bgra, imgcore::LittleEndianRgb565>;
 inline constexpr auto bgraRowToARGB1555 = kRowTo<imgcore::Bgra, imgcore::Argb1555>;
 inline constexpr auto bgraRowToARGB4444 = kRowTo<imgcore::Bgra, imgcore::Argb4444>;
 

@@ -24,7 +24,7 @@ inline constexpr auto rgbaRowToLuma = kLumaOf<imgcore::Rgba>;
 inline constexpr auto abgrRowToLuma = kLumaOf<imgcore::Abgr>;
 inline constexpr auto bgrRowToLuma = kLumaOf<imgcore::Bgr>;
 inline constexpr auto rgbRowToLuma = kLumaOf<imgcore::Rgb>;
-inline constexpr auto rgb565RowToLuma = kLumaOf<imgcore::Rgb565>;
+inline constexpr auto rgb565RowToLuma = kLumaOf<imgcore::LittleEndianRgb565>;
 inline constexpr auto argb1555RowToLuma = kLumaOf<imgcore::Argb1555>;
 inline constexpr auto argb4444RowToLuma = kLumaOf<imgcore::Argb4444>;
 inline constexpr auto bgraRowToLumaJfif = imgcore::LumaRow<imgcore::kJfifEncoder, imgcore::Bgra>;
@@ -36,7 +36,7 @@ inline constexpr auto rgbaRowsToChroma420 = kChromaOf<imgcore::Rgba, imgcore::Me
 inline constexpr auto abgrRowsToChroma420 = kChromaOf<imgcore::Abgr, imgcore::Mean>;
 inline constexpr auto bgrRowsToChroma420 = kChromaOf<imgcore::Bgr, imgcore::Mean>;
 inline constexpr auto rgbRowsToChroma420 = kChromaOf<imgcore::Rgb, imgcore::Mean>;
-inline constexpr auto rgb565RowsToChroma420 = kChromaOf<imgcore::Rgb565, imgcore::FieldSum>;
+inline constexpr auto rgb565RowsToChroma420 = kChromaOf<imgcore::LittleEndianRgb565, imgcore::FieldSum>;
 inline constexpr auto argb1555RowsToChroma420 = kChromaOf<imgcore::Argb1555, imgcore::FieldSum>;
 inline constexpr auto argb4444RowsToChroma420 = kChromaOf<imgcore::Argb4444, imgcore::FieldSum>;
 inline constexpr auto bgraRowsToChroma420Jfif =
@@ -71,7 +71,7 @@ inline constexpr auto i420RowToBGR = kFromI420<imgcore::Bgr>;
 inline constexpr auto i420RowToRGB = kFromI420<imgcore::Rgb>;
 inline constexpr auto i420RowToARGB4444 = kFromI420<imgcore::Argb4444>;
 inline constexpr auto i420RowToARGB1555 = kFromI420<imgcore::Argb1555>;
-inline constexpr auto i420RowToRGB565 = kFromI420<imgcore::Rgb565>;
+inline constexpr auto i420RowToRGB565 = kFromI420<imgcore::LittleEndianRgb565>;
 
 template <int kShare>  // pixels for each chroma sample
 void YuvRowToBgra(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* out, int width) {
@@ -92,8 +92,8 @@ void PairsRowTo(const uint8_t* y, const uint8_t* pairs, uint8_t* out, int width)
 inline constexpr auto nv12RowToBGRA = PairsRowTo<imgcore::Bgra, imgcore::Chroma::kPairsUv>;
 inline constexpr auto nv21RowToBGRA = PairsRowTo<imgcore::Bgra, imgcore::Chroma::kPairsVu>;
 inline constexpr auto nv21RowToRGBA = PairsRowTo<imgcore::Rgba, imgcore::Chroma::kPairsVu>;
-inline constexpr auto nv12RowToRGB565 = PairsRowTo<imgcore::Rgb565, imgcore::Chroma::kPairsUv>;
-inline constexpr auto nv21RowToRGB565 = PairsRowTo<imgcore::Rgb565, imgcore::Chroma::kPairsVu>;
+inline constexpr auto nv12RowToRGB565 = PairsRowTo<imgcore::LittleEndianRgb565, imgcore::Chroma::kPairsUv>;
+inline constexpr auto nv21RowToRGB565 = PairsRowTo<imgcore::LittleEndianRgb565, imgcore::Chroma::kPairsVu>;
 
 // Packed 4:2:2: two pixels in four bytes, Y U Y V (kLuma 0) or U Y V Y (kLuma 1).
 template <int kLuma>

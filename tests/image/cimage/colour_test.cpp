@@ -60,7 +60,7 @@ constexpr const char* kServed[] = {
     "p....p........1",  // UYVY
 };
 
-// A pixel of one of the planes. RGB565 is written in another order than it is read.
+// A pixel of one of the planes. RGB565 is written in another layout than it is read.
 std::vector<double> PixelOf(int format, size_t plane, bool odd_column, const Colour& c, bool written) {
   switch (format) {
     case CV_PIX_FMT_BGRA8888:
@@ -75,8 +75,9 @@ std::vector<double> PixelOf(int format, size_t plane, bool odd_column, const Col
       return {255, c.b, c.g, c.r};
     case CV_PIX_FMT_RGB565: {
       const int b = static_cast<int>(c.b) / 8, g = static_cast<int>(c.g) / 4, r = static_cast<int>(c.r) / 8;
-      if (written) return {g % 8 * 32.0 + r, b * 8.0 + g / 8};
-      return {r * 8.0 + g / 8, g % 8 * 32.0 + b};
+      const std::vector<double> big_endian_rgb = {r * 8.0 + g / 8, g % 8 * 32.0 + b};
+      const std::vector<double> little_endian_bgr = {g % 8 * 32.0 + r, b * 8.0 + g / 8};
+      return written ? little_endian_bgr : big_endian_rgb;
     }
     case CV_PIX_FMT_YUYV:
       return {c.y, odd_column ? c.v : c.u};

@@ -57,7 +57,7 @@ TEST(FastColour, ConvertsInPlace) {
   EXPECT_EQ(image, expected);
 }
 
-TEST(FastColour, ReadsRgb565WithTheHighByteFirst) {
+TEST(FastColour, ReadsBigEndianRgb565) {
   struct {
     u8 in[2], bgr[3], gray;
   } const cases[] = {{{255, 255}, {248, 252, 248}, 250},

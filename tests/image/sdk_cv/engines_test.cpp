@@ -16,17 +16,20 @@ using testing::ElementsAre;
 namespace sdk_cv {
 namespace {
 
-TEST(Engines, HaveTheirOwnOrdersOfRgb565) {
+TEST(Engines, HaveTheirOwnLayoutsOfRgb565) {
   using Bytes = std::vector<uint8_t>;
   const struct {
     const ImageEngine& engine;
     FormatPair formats;
     Bytes in, out;  // two images of a pixel
   } cases[] = {
+      // Big-endian words with red in the high bits.
       {FastcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_BGR24}, {0xF8, 0, 0xFF, 0xFF}, {0, 0, 248, 248, 252, 248}},
       {FastcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_GRAY8}, {0xF8, 0, 0xFF, 0xFF}, {75, 250}},
+      // Little-endian words with red in the high bits.
       {VrkcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_BGR24}, {0, 0xF8, 0xFF, 0xFF}, {0, 0, 248, 248, 252, 248}},
       {VrkcvCpuEngine(), {PIX_FMT_RGB565, PIX_FMT_GRAY8}, {0, 0xF8, 0xFF, 0xFF}, {75, 250}},
+      // Little-endian words with blue in the high bits.
       {InternalCpuEngine(), {PIX_FMT_BGR24, PIX_FMT_RGB565}, {255, 0, 0, 0, 0, 255}, {0, 0xF8, 0x1F, 0}},
   };
   for (const auto& [engine, formats, in, out] : cases) {

@@ -39,7 +39,7 @@ TEST(PortableColour, ReordersChannelsAndWeighsGray) {
   for (const auto& row : kConversions<float>) ExpectConversion(row.name, row.run, row.from, row.to);
 }
 
-TEST(PortableColour, ReadsRgb565WithTheLowByteFirst) {
+TEST(PortableColour, ReadsLittleEndianRgb565) {
   struct {
     u8 in[2], bgr[3], gray;
   } const kCases[] = {{{0x1F, 0x00}, {248, 0, 0}, 28},
