@@ -7,36 +7,48 @@
 #include "image/imgcore/yuv420.h"
 
 namespace QMT::fastcv {
+namespace {
 
-using imgcore::Abgr;
-using imgcore::Bgr;
-using imgcore::Bgra;
-using imgcore::BigEndianRgb565;
 using imgcore::Chroma;
 using imgcore::Gray;
 
-KERNEL(armBGR2BGRAImage) { imgcore::ConvertRows<Bgr, Bgra>(height, width, inStride, in, outStride, out); }
-KERNEL(armBGRA2BGRImage) { imgcore::ConvertRows<Bgra, Bgr>(height, width, inStride, in, outStride, out); }
-KERNEL(armBGR2RGBImage) { imgcore::ConvertRows<BgrOf<Cin>, RgbOf<Cout>>(height, width, inStride, in, outStride, out); }
-KERNEL(armBGR2ABGRImage) {
-  using In = std::conditional_t<Cin == 3, Bgr, Abgr>;
-  using Out = std::conditional_t<Cout == 3, Bgr, Abgr>;
-  imgcore::ConvertRows<In, Out>(height, width, inStride, in, outStride, out);
-}
-KERNEL(armGRAY2BGRImage) { imgcore::ConvertRows<Gray, BgrOf<Cout>>(height, width, inStride, in, outStride, out); }
-KERNEL(armGRAY2RGBImage) { imgcore::ConvertRows<Gray, BgrOf<Cout>>(height, width, inStride, in, outStride, out); }
-KERNEL(armBGR2GRAYImage) { imgcore::GrayRows<BgrOf<Cin>>(height, width, inStride, in, outStride, out); }
-KERNEL(armRGB2GRAYImage) { imgcore::GrayRows<RgbOf<Cin>>(height, width, inStride, in, outStride, out); }
-KERNEL(armABGR2GRAYImage) {
-  if constexpr (Cin == 4) {
-    imgcore::GrayRows<Abgr>(height, width, inStride, in, outStride, out);
+// Layouts by their number of channels, like BgrOf.
+template <int C>
+using GrayOf = Gray;
+template <int C>
+using AbgrOf = std::conditional_t<C == 1, Gray, std::conditional_t<C == 3, imgcore::Bgr, imgcore::Abgr>>;
+template <int C>
+using Rgb565Of = imgcore::BigEndianRgb565;
+
+template <class In, class Out, class T>
+void ConvertPixels(int height, int width, int inStride, const T* in, int outStride, T* out) {
+  if constexpr (std::is_same_v<Out, Gray> && !std::is_same_v<In, Gray>) {
+    imgcore::GrayRows<In>(height, width, inStride, in, outStride, out);
   } else {
-    imgcore::ConvertRows<Gray, Abgr>(height, width, inStride, in, outStride, out);
+    imgcore::ConvertRows<In, Out>(height, width, inStride, in, outStride, out);
   }
 }
-KERNEL(armRGB5652BGRImage) { imgcore::ConvertRows<BigEndianRgb565, Bgr>(height, width, inStride, in, outStride, out); }
-KERNEL(armRGB5652GRAYImage) { imgcore::GrayRows<BigEndianRgb565>(height, width, inStride, in, outStride, out); }
-KERNEL(armYUV2GRAYImage) { imgcore::ConvertRows<Gray, Gray>(height, width, inStride, in, outStride, out); }
+
+}  // namespace
+
+// Pixel by pixel.
+#define PIXEL_KERNEL(name, InOf, OutOf)                                                     \
+  template <class Tin, int Cin, class Tout, int Cout>                                       \
+  void name(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) { \
+    ConvertPixels<InOf<Cin>, OutOf<Cout>>(height, width, inStride, in, outStride, out);     \
+  }
+PIXEL_KERNEL(armBGR2BGRAImage, BgrOf, BgrOf)
+PIXEL_KERNEL(armBGRA2BGRImage, BgrOf, BgrOf)
+PIXEL_KERNEL(armBGR2RGBImage, BgrOf, RgbOf)
+PIXEL_KERNEL(armBGR2ABGRImage, AbgrOf, AbgrOf)
+PIXEL_KERNEL(armGRAY2BGRImage, GrayOf, BgrOf)
+PIXEL_KERNEL(armGRAY2RGBImage, GrayOf, BgrOf)  // gray looks alike in any order
+PIXEL_KERNEL(armBGR2GRAYImage, BgrOf, GrayOf)
+PIXEL_KERNEL(armRGB2GRAYImage, RgbOf, GrayOf)
+PIXEL_KERNEL(armABGR2GRAYImage, AbgrOf, AbgrOf)  // both ways
+PIXEL_KERNEL(armRGB5652BGRImage, Rgb565Of, BgrOf)
+PIXEL_KERNEL(armRGB5652GRAYImage, Rgb565Of, GrayOf)
+PIXEL_KERNEL(armYUV2GRAYImage, GrayOf, GrayOf)
 
 BYTES_AND_FLOATS(armBGR2BGRAImage, 3, 4)
 BYTES_AND_FLOATS(armBGRA2BGRImage, 4, 3)
@@ -56,24 +68,27 @@ BYTES_AND_FLOATS(armRGB2GRAYImage, 3, 1)
 BYTES_AND_FLOATS(armRGB2GRAYImage, 4, 1)
 BYTES_AND_FLOATS(armABGR2GRAYImage, 4, 1)
 BYTES_AND_FLOATS(armABGR2GRAYImage, 1, 4)
-BYTES(armRGB5652BGRImage, 2, 3)
-BYTES(armRGB5652GRAYImage, 2, 1)
-BYTES(armYUV2GRAYImage, 1, 1)
+template ImageKernel<u8, u8> armRGB5652BGRImage<u8, 2, u8, 3>;
+template ImageKernel<u8, u8> armRGB5652GRAYImage<u8, 2, u8, 1>;
+template ImageKernel<u8, u8> armYUV2GRAYImage<u8, 1, u8, 1>;
 
-// Conversions from and to NV12 and NV21, of any size. In one buffer the pairs follow the luma rows.
+// The YUV kernels have two forms: one takes a pointer for each plane, the other one buffer for all.
+
+// NV12 and NV21, of any size. In one buffer the pairs follow the luma rows.
 #define PAIRS_DECODER(name, PixelOf, kOrder)                                                                    \
   template <class Tin, int Cin, class Tout, int Cout>                                                           \
   void name(int height, int width, int inStride, const Tin* y, const Tin* uv, int outStride, Tout* out) {       \
     imgcore::DecodeImage<imgcore::kFastPairsDecoder, PixelOf<Cout>, kOrder>(                                    \
         height, width, imgcore::Pairs<kOrder>(inStride, y, inStride, uv), outStride, out);                      \
   }                                                                                                             \
-  KERNEL(name) {                                                                                                \
+  template <class Tin, int Cin, class Tout, int Cout>                                                           \
+  void name(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {                     \
     name<Tin, Cin, Tout, Cout>(height, width, inStride, in, in + ptrdiff_t{height} * inStride, outStride, out); \
   }                                                                                                             \
-  BYTES(name, 1, 3)                                                                                             \
-  BYTES(name, 1, 4)                                                                                             \
-  template void name<u8, 1, u8, 3>(int, int, int, const u8*, const u8*, int, u8*);                              \
-  template void name<u8, 1, u8, 4>(int, int, int, const u8*, const u8*, int, u8*);
+  template ImageKernel<u8, u8> name<u8, 1, u8, 3>;                                                              \
+  template ImageKernel<u8, u8> name<u8, 1, u8, 4>;                                                              \
+  template PairsDecoder name<u8, 1, u8, 3>;                                                                     \
+  template PairsDecoder name<u8, 1, u8, 4>;
 PAIRS_DECODER(armNV212BGRImage, BgrOf, Chroma::kPairsVu)
 PAIRS_DECODER(armNV122BGRImage, BgrOf, Chroma::kPairsUv)
 PAIRS_DECODER(armNV212RGBImage, RgbOf, Chroma::kPairsVu)
@@ -85,52 +100,55 @@ PAIRS_DECODER(armNV122RGBImage, RgbOf, Chroma::kPairsUv)
     imgcore::EncodeImage<imgcore::kFastPairsEncoder, PixelOf<Cin>, imgcore::TopLeft, kOrder>(                     \
         height, width, inStride, in, imgcore::Pairs<kOrder>(outStride, y, outStride, uv));                        \
   }                                                                                                               \
-  KERNEL(name) {                                                                                                  \
+  template <class Tin, int Cin, class Tout, int Cout>                                                             \
+  void name(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {                       \
     name<Tin, Cin, Tout, Cout>(height, width, inStride, in, outStride, out, out + ptrdiff_t{height} * outStride); \
   }                                                                                                               \
-  BYTES(name, 3, 1)                                                                                               \
-  BYTES(name, 4, 1)                                                                                               \
-  template void name<u8, 3, u8, 1>(int, int, int, const u8*, int, u8*, u8*);                                      \
-  template void name<u8, 4, u8, 1>(int, int, int, const u8*, int, u8*, u8*);
+  template ImageKernel<u8, u8> name<u8, 3, u8, 1>;                                                                \
+  template ImageKernel<u8, u8> name<u8, 4, u8, 1>;                                                                \
+  template PairsEncoder name<u8, 3, u8, 1>;                                                                       \
+  template PairsEncoder name<u8, 4, u8, 1>;
 PAIRS_ENCODER(armBGR2NV21Image, BgrOf, Chroma::kPairsVu)
 PAIRS_ENCODER(armBGR2NV12Image, BgrOf, Chroma::kPairsUv)
 PAIRS_ENCODER(armRGB2NV21Image, RgbOf, Chroma::kPairsVu)
 PAIRS_ENCODER(armRGB2NV12Image, RgbOf, Chroma::kPairsUv)
 
-// Conversions from and to I420. They work on whole blocks: a last odd row or column stays as it was.
+// I420. Only whole blocks are converted: a last odd row or column stays as it was.
 #define PLANES_DECODER(name, PixelOf)                                                                               \
-  KERNEL(name) {                                                                                                    \
-    imgcore::DecodeImage<imgcore::kFastPlanesDecoder, PixelOf<Cout>, Chroma::kPlanes>(                              \
-        height & ~1, width & ~1, imgcore::PlanesTwoToARow(height, width, inStride, in), outStride, out);            \
-  }                                                                                                                 \
   template <class Tin, int Cin, class Tout, int Cout>                                                               \
   void name(int height, int width, int yStride, int uStride, int vStride, const Tin* y, const Tin* u, const Tin* v, \
             int outStride, Tout* out) {                                                                             \
     imgcore::DecodeImage<imgcore::kFastPlanesDecoder, PixelOf<Cout>, Chroma::kPlanes>(                              \
         height & ~1, width & ~1, imgcore::Planes(yStride, y, uStride, u, vStride, v), outStride, out);              \
   }                                                                                                                 \
-  BYTES(name, 1, 3)                                                                                                 \
-  BYTES(name, 1, 4)                                                                                                 \
-  template void name<u8, 1, u8, 3>(int, int, int, int, int, const u8*, const u8*, const u8*, int, u8*);             \
-  template void name<u8, 1, u8, 4>(int, int, int, int, int, const u8*, const u8*, const u8*, int, u8*);
+  template <class Tin, int Cin, class Tout, int Cout>                                                               \
+  void name(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {                         \
+    imgcore::DecodeImage<imgcore::kFastPlanesDecoder, PixelOf<Cout>, Chroma::kPlanes>(                              \
+        height & ~1, width & ~1, imgcore::PlanesTwoToARow(height, width, inStride, in), outStride, out);            \
+  }                                                                                                                 \
+  template ImageKernel<u8, u8> name<u8, 1, u8, 3>;                                                                  \
+  template ImageKernel<u8, u8> name<u8, 1, u8, 4>;                                                                  \
+  template PlanesDecoder name<u8, 1, u8, 3>;                                                                        \
+  template PlanesDecoder name<u8, 1, u8, 4>;
 PLANES_DECODER(armI4202BGRImage, BgrOf)
 PLANES_DECODER(armI4202RGBImage, RgbOf)
 
 #define PLANES_ENCODER(name, PixelOf)                                                                           \
-  KERNEL(name) {                                                                                                \
-    imgcore::EncodeImage<imgcore::kFastPlanesEncoder, PixelOf<Cin>, imgcore::TopLeft, Chroma::kPlanes>(         \
-        height & ~1, width & ~1, inStride, in, imgcore::PlanesTwoToARow(height, width, outStride, out));        \
-  }                                                                                                             \
   template <class Tin, int Cin, class Tout, int Cout>                                                           \
   void name(int height, int width, int inStride, const Tin* in, int yStride, int uStride, int vStride, Tout* y, \
             Tout* u, Tout* v) {                                                                                 \
     imgcore::EncodeImage<imgcore::kFastPlanesEncoder, PixelOf<Cin>, imgcore::TopLeft, Chroma::kPlanes>(         \
         height & ~1, width & ~1, inStride, in, imgcore::Planes(yStride, y, uStride, u, vStride, v));            \
   }                                                                                                             \
-  BYTES(name, 3, 1)                                                                                             \
-  BYTES(name, 4, 1)                                                                                             \
-  template void name<u8, 3, u8, 1>(int, int, int, const u8*, int, int, int, u8*, u8*, u8*);                     \
-  template void name<u8, 4, u8, 1>(int, int, int, const u8*, int, int, int, u8*, u8*, u8*);
+  template <class Tin, int Cin, class Tout, int Cout>                                                           \
+  void name(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {                     \
+    imgcore::EncodeImage<imgcore::kFastPlanesEncoder, PixelOf<Cin>, imgcore::TopLeft, Chroma::kPlanes>(         \
+        height & ~1, width & ~1, inStride, in, imgcore::PlanesTwoToARow(height, width, outStride, out));        \
+  }                                                                                                             \
+  template ImageKernel<u8, u8> name<u8, 3, u8, 1>;                                                              \
+  template ImageKernel<u8, u8> name<u8, 4, u8, 1>;                                                              \
+  template PlanesEncoder name<u8, 3, u8, 1>;                                                                    \
+  template PlanesEncoder name<u8, 4, u8, 1>;
 PLANES_ENCODER(armBGR2I420Image, BgrOf)
 PLANES_ENCODER(armRGB2I420Image, RgbOf)
 

@@ -39,14 +39,13 @@ Status ConvertImage(const Mat& src, Mat* dst, SizeRule fits, ImageKernel<Tin, To
   return kOk;
 }
 
-#define FASTCV_KERNEL(kernel)                         \
-  template <class Tin, int Cin, class Tout, int Cout> \
-  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* in, int outStride, Tout* out);
-#define FASTCV_CONVERSION(entry, kernel, rule)                                               \
-  FASTCV_KERNEL(kernel)                                                                      \
-  template <class Tin, int Cin, class Tout, int Cout>                                        \
-  Status entry(const Mat& src, Mat* dst) {                                                   \
-    return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, rule, kernel<Tin, Cin, Tout, Cout>); \
+// Declares a kernel, and defines its entry point.
+#define FASTCV_CONVERSION(entry, kernel, rule)                                                             \
+  template <class Tin, int Cin, class Tout, int Cout>                                                      \
+  CVFACE_EXPORT void kernel(int height, int width, int inStride, const Tin* in, int outStride, Tout* out); \
+  template <class Tin, int Cin, class Tout, int Cout>                                                      \
+  Status entry(const Mat& src, Mat* dst) {                                                                 \
+    return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, rule, kernel<Tin, Cin, Tout, Cout>);               \
   }
 
 FASTCV_CONVERSION(BGR2BGRAImage, armBGR2BGRAImage, SameSize)
@@ -78,11 +77,11 @@ FASTCV_CONVERSION(RGB2I420Image, armRGB2I420Image, ColourToI420)
 FASTCV_CONVERSION(I4202BGRImage, armI4202BGRImage, I420ToColour)
 FASTCV_CONVERSION(I4202RGBImage, armI4202RGBImage, I420ToColour)
 FASTCV_CONVERSION(YUV2GRAYImage, armYUV2GRAYImage, I420ToColour)
-
-// Two entry points check their headers and answer kNotImplemented.
-FASTCV_KERNEL(armGRAY2RGBImage)
 #undef FASTCV_CONVERSION
-#undef FASTCV_KERNEL
+
+// Two entry points check their headers and answer kNotImplemented, though one of them has a kernel.
+template <class Tin, int Cin, class Tout, int Cout>
+CVFACE_EXPORT void armGRAY2RGBImage(int height, int width, int inStride, const Tin* in, int outStride, Tout* out);
 template <class Tin, int Cin, class Tout, int Cout>
 Status RGB2BGRImage(const Mat& src, Mat* dst) {
   return ConvertImage<Tin, Cin, Tout, Cout>(src, dst, SameSize, nullptr);

@@ -1,16 +1,10 @@
-// How the sources of the colour kernels write a kernel down: KERNEL(name) { ... } and a line for each instance.
+// What the sources of the colour kernels share.
 #pragma once
 
 #include <type_traits>
 
+#include "image/fastcv/colour.h"
 #include "image/imgcore/pixel.h"
-
-#define KERNEL(name)                                  \
-  template <class Tin, int Cin, class Tout, int Cout> \
-  void name(int height, int width, int inStride, const Tin* in, int outStride, Tout* out)
-#define INSTANCE(name, T, Cin, Cout) template void name<T, Cin, T, Cout>(int, int, int, const T*, int, T*);
-#define BYTES(name, Cin, Cout) INSTANCE(name, u8, Cin, Cout)
-#define BYTES_AND_FLOATS(name, Cin, Cout) BYTES(name, Cin, Cout) INSTANCE(name, float, Cin, Cout)
 
 namespace QMT::fastcv {
 
@@ -23,3 +17,8 @@ template <int C>
 using RgbOf = std::conditional_t<C == 3, imgcore::Rgb, imgcore::Rgba>;
 
 }  // namespace QMT::fastcv
+
+// Makes a kernel for images of bytes, and for images of floats.
+#define BYTES_AND_FLOATS(kernel, Cin, Cout)               \
+  template ImageKernel<u8, u8> kernel<u8, Cin, u8, Cout>; \
+  template ImageKernel<float, float> kernel<float, Cin, float, Cout>;

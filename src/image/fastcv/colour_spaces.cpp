@@ -8,7 +8,6 @@
 #include <cmath>
 
 #include "base/numeric.h"
-#include "image/fastcv/colour.h"
 #include "image/fastcv/colour_kernel.h"
 #include "image/fastcv/lab_tables.h"
 
@@ -188,25 +187,31 @@ struct LabToBgr {
 
 }  // namespace
 
-KERNEL(armBGR2YCrCbImage) {
+template <class Tin, int Cin, class Tout, int Cout>
+void armBGR2YCrCbImage(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {
   imgcore::MapRows<BgrOf<Cin>, Bgr>(height, width, inStride, in, outStride, out,
                                     [](const auto& pixel, auto) { return ToYCrCb(pixel); });
 }
-KERNEL(armYCrCb2BGRImage) {
+template <class Tin, int Cin, class Tout, int Cout>
+void armYCrCb2BGRImage(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {
   imgcore::MapRows<Bgr, BgrOf<Cout>>(height, width, inStride, in, outStride, out,
                                      [](const auto& pixel, auto) { return FromYCrCb(pixel); });
 }
-KERNEL(armBGR2HSVImage) {
+template <class Tin, int Cin, class Tout, int Cout>
+void armBGR2HSVImage(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {
   imgcore::MapRows<BgrOf<Cin>, Bgr, 8>(height, width, inStride, in, outStride, out, BgrToHsv());
 }
-KERNEL(armHSV2BGRImage) {
+template <class Tin, int Cin, class Tout, int Cout>
+void armHSV2BGRImage(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {
   imgcore::MapRows<Bgr, BgrOf<Cout>, 8>(height, width, inStride, in, outStride, out, HsvToBgr());
 }
-KERNEL(armBGR2LABImage) {
+template <class Tin, int Cin, class Tout, int Cout>
+void armBGR2LABImage(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {
   imgcore::MapRows<BgrOf<Cin>, Bgr>(height, width, inStride, in, outStride, out,
                                     [](const auto& pixel, auto) { return ToLab(pixel); });
 }
-KERNEL(armLAB2BGRImage) {
+template <class Tin, int Cin, class Tout, int Cout>
+void armLAB2BGRImage(int height, int width, int inStride, const Tin* in, int outStride, Tout* out) {
   constexpr int kGroup = sizeof(Tin) == 1 ? 8 : 4;
   imgcore::MapRows<Bgr, BgrOf<Cout>, kGroup>(height, width, inStride, in, outStride, out, LabToBgr());
 }
