@@ -35,7 +35,8 @@ inline std::vector<float> GetGaussianKernel(int size, double sigma) {
     sum += taps[i];
   }
   if (sum == 0 && size > 0) {  // an even size and a tiny sigma: all the weight lies between the two middle taps
-    taps[size / 2 - 1] = taps[size / 2] = 0.5f;
+    taps[size / 2 - 1] = 0.5f;
+    taps[size / 2] = 0.5f;
     return taps;
   }
   for (float& tap : taps) tap = static_cast<float>(tap * (1 / sum));
@@ -77,7 +78,8 @@ using BlurSums = float32x4_t[kBlurRun / 4];
 inline void WeighLines(const std::vector<float>& taps, const float* const* lines, size_t at, BlurSums& sums) {
   for (float32x4_t& sum : sums) sum = vdupq_n_f32(0);
   for (const float tap : taps) {
-    const float* values = *lines++ + at;
+    const float* values = *lines + at;
+    ++lines;
     for (int i = 0; i < kBlurRun / 4; ++i) sums[i] = vfmaq_n_f32(sums[i], Load<float32x4_t>(values + 4 * i), tap);
   }
 }

@@ -48,11 +48,16 @@ struct Interleaved {
   static void Store16(uint8_t* pixels, uint8x16_t b, uint8x16_t g, uint8x16_t r) {
     if constexpr (kSize == 3) {
       uint8x16x3_t out;
-      out.val[kB] = b, out.val[kG] = g, out.val[kR] = r;
+      out.val[kB] = b;
+      out.val[kG] = g;
+      out.val[kR] = r;
       vst3q_u8(pixels, out);
     } else {
       uint8x16x4_t out;
-      out.val[kB] = b, out.val[kG] = g, out.val[kR] = r, out.val[kA] = vdupq_n_u8(255);
+      out.val[kB] = b;
+      out.val[kG] = g;
+      out.val[kR] = r;
+      out.val[kA] = vdupq_n_u8(255);
       vst4q_u8(pixels, out);
     }
   }

@@ -49,7 +49,8 @@ constexpr int Step(Chroma chroma) { return chroma == Chroma::kPlanes ? 1 : 2; }
 template <const YuvDecoder& kSet>
 constexpr Colour<uint8_t> Decode(int y, int u, int v) {
   const int luma = kSet.luma * std::max(y - kSet.black, 0) + (kSet.rounds ? 1 << (kSet.shift - 1) : 0);
-  u -= 128, v -= 128;
+  u -= 128;
+  v -= 128;
   return {ClampToByte((luma + kSet.b_u * u) >> kSet.shift),
           ClampToByte((luma + kSet.g_u * u + kSet.g_v * v) >> kSet.shift),
           ClampToByte((luma + kSet.r_v * v) >> kSet.shift), 255};

@@ -111,13 +111,15 @@ struct PerspectiveShares {
   void operator()(int x, int y, int count, imgcore::Cells<int32_t>* cells) const {
     imgcore::Positions positions;
     imgcore::Perspective{m}(x, y, count, &positions);
-    const auto cut = [](float position, int32_t* whole) {
-      *whole = base::Saturate<int32_t>(std::floor(position));
-      return std::clamp(base::Saturate<int32_t>((position - static_cast<float>(*whole)) * 32), 0, 31);
+    const auto whole = [](float position) { return base::Saturate<int32_t>(std::floor(position)); };
+    const auto share = [](float position, int32_t whole) {
+      return std::clamp(base::Saturate<int32_t>((position - static_cast<float>(whole)) * 32), 0, 31);
     };
     for (int i = 0; i < count; ++i) {
-      const int right = cut(positions.x[i], &cells->x[i]), lower = cut(positions.y[i], &cells->y[i]);
-      imgcore::Shares{right, lower}.Put(cells, i);
+      const int32_t x = whole(positions.x[i]), y = whole(positions.y[i]);
+      cells->x[i] = x;
+      cells->y[i] = y;
+      imgcore::Shares{share(positions.x[i], x), share(positions.y[i], y)}.Put(cells, i);
     }
   }
 };

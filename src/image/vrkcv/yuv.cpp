@@ -53,8 +53,8 @@ struct Buffer {
 
   Buffer(Layout layout, int height, int stride, Byte* data) : y(data) {
     const ptrdiff_t luma = ptrdiff_t{height} * stride;
-    u = v = data + luma;
-    if (layout != Layout::kPairs) (layout == Layout::kI420 ? v : u) += luma / 4;
+    u = data + luma + (layout == Layout::kYv12 ? luma / 4 : 0);
+    v = data + luma + (layout == Layout::kI420 ? luma / 4 : 0);
     chroma_stride = layout == Layout::kPairs ? stride : stride >> 1;
   }
 };
