@@ -123,6 +123,7 @@ std::vector<double> Channels(int format, const Bytes& pixel) {
   }
   if (format == CV_PIX_FMT_GRAY16) return {pixel[0] + 256.0 * pixel[1]};
   if (format != CV_PIX_FMT_RGB565) return {pixel.begin(), pixel.end()};
+  // A big-endian word with red in the high bits.
   return {pixel[0] / 8 * 8.0, pixel[0] % 8 * 32.0 + pixel[1] / 32 * 4, pixel[1] % 32 * 8.0};
 }
 
