@@ -34,7 +34,7 @@ class FakeNet : public protector::CaffeModel {
   }
   Blobs Run(Blobs& inputs, const char*, const char*, bool) override {
     ++runs;
-    seen = Values(inputs.back());
+    if (inputs.back().data_type() == sdk_cv::ELEMENT_TYPE_FLOAT) seen = Values(inputs.back());
     return run_(*this, inputs);
   }
   protector::ShadowBlob GetBlobByName(const std::string& name, bool) override {
@@ -46,7 +46,7 @@ class FakeNet : public protector::CaffeModel {
 
   std::string network_name;
   std::map<std::string, protector::ShadowBlob> named;
-  std::vector<float> seen;  // the last input of the last run
+  std::vector<float> seen;  // the last input of the last run on floats
   int runs = 0, releases = 0;
 
  private:
