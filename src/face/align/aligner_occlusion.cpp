@@ -10,6 +10,46 @@
 #include "face/common/package.h"
 
 namespace kvsdk {
+namespace {
+
+// ---- What an output tells about each face ----
+
+void DecodeScores(const protector::ShadowBlob& output, int count, landmarks_result** faces) {
+  const FaceOutput scores(output, count, 1);
+  for (int i = 0; i < count; ++i) faces[i]->score = scores[i][0];
+}
+
+// Two scores for each point: that it is hidden, and that it is visible. Points without them count as visible.
+void DecodeOcclusion(const protector::ShadowBlob& output, size_t size, int count, landmarks_result** faces) {
+  const FaceOutput pairs(output, count, 0);
+  for (int i = 0; i < count; ++i) {
+    landmarks_result& face = *faces[i];
+    face.occlusion.assign(size, 1);
+    face.point_values.assign(size, 1.f);
+    for (size_t p = 0; p < std::min(size, pairs[i].size() / 2); ++p) {
+      const float hidden = pairs[i][2 * p], visible = pairs[i][2 * p + 1], most = std::max(hidden, visible);
+      const float e = std::exp(visible - most);
+      face.occlusion[p] = hidden <= visible;
+      face.point_values[p] = e / (std::exp(hidden - most) + e);
+    }
+  }
+}
+
+// Two scores for each eye, of which the second tells how open it is.
+void DecodeEyes(const protector::ShadowBlob& output, float threshold, int count, landmarks_result** faces) {
+  const FaceOutput scores(output, count, 4);
+  for (int i = 0; i < count; ++i)
+    for (int eye : {0, 1}) faces[i]->eye_scores[eye] = RemapScoreAtThreshold(scores[i][2 * eye + 1], threshold);
+}
+
+void DecodeMouths(const protector::ShadowBlob& output, float threshold, int count, landmarks_result** faces) {
+  const FaceOutput scores(output, count, 1);
+  for (int i = 0; i < count; ++i) faces[i]->mouth_score = RemapScoreAtThreshold(scores[i][0], threshold);
+}
+
+}  // namespace
+
+// ---- Settings ----
 
 struct AlignerOcclusion::Settings {
   using Field = JsonField<AlignerOcclusion>;
@@ -56,10 +96,11 @@ AlignerOcclusion::AlignerOcclusion(protector::ModelLoader& loader, int top_layer
     throw core::CV_Common_Exception(CV_E_MODEL_FAILED);
   if (force_point_count > 0) points_count_ = force_point_count;
   total_count_ = points_count_;
-  for (int box = HeadCount() + 1; has_roi && box < HeadCount() + 7; box += 2) {
-    const auto region = network_->GetOutputDimension(box), points = network_->GetOutputDimension(box + 1);
-    Require(region[1] == 5, "roi_param_dim[1] == 5");
-    Require(points[0] == region[0], "roi_point_dim[0] == roi_param_dim[0]");
+  for (int region = 0; region < RegionCount(); ++region) {
+    const auto box = network_->GetOutputDimension(BoxOutput(region));
+    const auto points = network_->GetOutputDimension(BoxOutput(region) + 1);
+    Require(box[1] == 5, "roi_param_dim[1] == 5");
+    Require(points[0] == box[0], "roi_point_dim[0] == roi_param_dim[0]");
     total_count_ += points[1] / 2;
   }
 }
@@ -71,7 +112,8 @@ std::vector<int> AlignerOcclusion::GetSupportedFormats() {
 int AlignerOcclusion::SetConfig(int key, uint32_t value, uint32_t* effective) {
   switch (key) {
     case kTopLayer:
-      value = top_layer_switch_ = value < 2 ? value : 0;
+      value = value < 2 ? value : 0;
+      top_layer_switch_ = value;
       break;
     case kCropThreshold:
       value = value <= 1000 ? value : 20;
@@ -93,9 +135,9 @@ int AlignerOcclusion::SetConfig(int key, uint32_t value, uint32_t* effective) {
 }
 
 int AlignerOcclusion::GetConfig(Key key) const {
-  return key == kTopLayer        ? static_cast<int>(top_layer_switch_)
-         : key == kCropThreshold ? static_cast<int>(transform_threshold_ * 1000.0)
-                                 : staged_run_;
+  if (key == kTopLayer) return static_cast<int>(top_layer_switch_);
+  if (key == kCropThreshold) return static_cast<int>(transform_threshold_ * 1000.0);
+  return staged_run_;
 }
 
 imgbase::CropTransformPair AlignerOcclusion::PreviousTransform(const landmarks_result& face) const {
@@ -103,6 +145,8 @@ imgbase::CropTransformPair AlignerOcclusion::PreviousTransform(const landmarks_r
   const imgbase::CropTransformPair pair = CropTransform(face.affine_matrix.data());
   return IsFinite(pair) ? pair : imgbase::CropTransformPair{};  // a record that never had a crop may hold zeros
 }
+
+// ---- Runs ----
 
 std::vector<protector::ShadowBlob> AlignerOcclusion::RunNetwork(float* input, int count, bool to_top_layer,
                                                                 protector::ShadowBlob* first_points) {
@@ -125,38 +169,45 @@ std::vector<protector::ShadowBlob> AlignerOcclusion::RunNetwork(float* input, in
 
 void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces) {
   const bool to_top_layer = StopsAtTopLayer() && !(staged_run_ && !is_int8);
-  const int total = to_top_layer ? points_count_ : total_count_;
+  const size_t size = static_cast<size_t>(to_top_layer ? points_count_ : total_count_);
   protector::ShadowBlob first_points;
   const std::vector<protector::ShadowBlob> outputs = RunNetwork(input, count, to_top_layer, &first_points);
-  const size_t size = static_cast<size_t>(total), base_size = static_cast<size_t>(points_count_);
-
-  if (outputs.empty()) {  // a failed run: points at 0 with score 0
-    for (landmarks_result* face : std::span(faces, count)) {
-      face->points.resize(size);
-      FillPoints({}, face->points);
-      for (size_t i = 0; i < base_size; ++i) face->points[i].z = 0;
-      face->score = 0;
-      if (has_occlusion) face->occlusion.assign(size, 1);
-      if (has_eye_score) face->eye_scores[0] = face->eye_scores[1] = 0;
-      if (has_mouth_score) face->mouth_score = 0;
-    }
+  if (outputs.empty()) {
+    for (landmarks_result* face : std::span(faces, count)) SetFailed(*face, size);
     return;
   }
+  if (outputs[0].num() != count || static_cast<int>(outputs.size()) != OutputCount())
+    throw core::CV_Common_Exception("the outputs of the network \"align\" do not fit its settings",
+                                    CV_E_OPERATION_FAILED);
 
-  const int regions = has_roi ? 3 : 0;
-  if (outputs[0].num() != count || static_cast<int>(outputs.size()) != 1 + HeadCount() + 2 * regions)
-    throw core::CV_Common_Exception("the outputs of the network \"align\" do not fit its settings", -4);
+  DecodePoints(outputs[0], first_points, size, count, faces);
+  if (has_score) DecodeScores(outputs[ScoreOutput()], count, faces);
+  if (has_occlusion) DecodeOcclusion(outputs[OcclusionOutput()], size, count, faces);
+  if (has_eye_score) DecodeEyes(outputs[EyesOutput()], eye_threshold, count, faces);
+  if (has_mouth_score) DecodeMouths(outputs[MouthOutput()], mouth_threshold, count, faces);
+  if (!to_top_layer) DecodeRegions(outputs, count, faces);
+}
 
-  int next = 1;
-  const auto head = [&](size_t needed) { return FaceOutput(outputs[next++], count, needed); };
-  const FaceOutput points(outputs[0], count, 0);
+void AlignerOcclusion::SetFailed(landmarks_result& face, size_t size) const {
+  face.points.resize(size);
+  FillPoints({}, face.points);
+  for (Point3f& point : std::span(face.points).first(points_count_)) point.z = 0;
+  face.score = 0;
+  if (has_occlusion) face.occlusion.assign(size, 1);
+  if (has_eye_score) face.eye_scores[0] = face.eye_scores[1] = 0;
+  if (has_mouth_score) face.mouth_score = 0;
+}
+
+void AlignerOcclusion::DecodePoints(const protector::ShadowBlob& output, const protector::ShadowBlob& first_points,
+                                    size_t size, int count, landmarks_result** faces) const {
+  const FaceOutput points(output, count, 0);
   for (int i = 0; i < count; ++i) {
     landmarks_result& face = *faces[i];
     face.points.resize(size);
-    FillPoints(points[i], std::span(face.points).first(base_size));
+    FillPoints(points[i], std::span(face.points).first(points_count_));
     if (first_points.data) {
       face.extra_points.resize(size);
-      FillPoints(FaceOutput(first_points, count, 0)[i], std::span(face.extra_points).first(base_size));
+      FillPoints(FaceOutput(first_points, count, 0)[i], std::span(face.extra_points).first(points_count_));
     }
     face.input_size = width_;
     face.score = 1;
@@ -167,45 +218,23 @@ void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces)
       face.point_values.clear();
     }
   }
-  if (has_score) {
-    const FaceOutput scores = head(1);
-    for (int i = 0; i < count; ++i) faces[i]->score = scores[i][0];
-  }
-  if (has_occlusion) {
-    const FaceOutput pairs = head(0);
-    for (int i = 0; i < count; ++i) {
-      landmarks_result& face = *faces[i];
-      face.occlusion.assign(size, 1);
-      face.point_values.assign(size, 1.f);
-      for (size_t p = 0; p < std::min(size, pairs[i].size() / 2); ++p) {
-        const float hidden = pairs[i][2 * p], visible = pairs[i][2 * p + 1], most = std::max(hidden, visible);
-        const float e = std::exp(visible - most);
-        face.occlusion[p] = hidden <= visible;
-        face.point_values[p] = e / (std::exp(hidden - most) + e);
-      }
-    }
-  }
-  if (has_eye_score) {
-    const FaceOutput scores = head(4);
-    for (int i = 0; i < count; ++i)
-      for (int eye : {0, 1}) faces[i]->eye_scores[eye] = RemapScoreAtThreshold(scores[i][2 * eye + 1], eye_threshold);
-  }
-  if (has_mouth_score) {
-    const FaceOutput scores = head(1);
-    for (int i = 0; i < count; ++i) faces[i]->mouth_score = RemapScoreAtThreshold(scores[i][0], mouth_threshold);
-  }
-  if (to_top_layer) return;
-  size_t first = base_size;
-  for (int region = 0; region < regions; ++region) {
-    const FaceOutput boxes = head(5), refined = head(0);
-    const size_t n = std::min(refined[0].size() / 2, size - first);
+}
+
+void AlignerOcclusion::DecodeRegions(const std::vector<protector::ShadowBlob>& outputs, int count,
+                                     landmarks_result** faces) const {
+  size_t first = points_count_;  // of the region, among the points of a face
+  for (int region = 0; region < RegionCount(); ++region) {
+    const FaceOutput boxes(outputs[BoxOutput(region)], count, 5), refined(outputs[BoxOutput(region) + 1], count, 0);
+    const bool mirrored = region == 2;
+    const size_t n = std::min(refined[0].size() / 2, total_count_ - first);
     for (int i = 0; i < count; ++i) {
       const float *box = boxes[i].data() + 1, *q = refined[i].data();
+      const float left = box[0], top = box[1], right = box[2], bottom = box[3];
       for (size_t p = 0; p < n; ++p) {
-        const float tx = region == 2 ? 1 - q[2 * p] / roi_scale : q[2 * p] / roi_scale;  // the third is mirrored
+        const float across = q[2 * p] / roi_scale, down = q[2 * p + 1] / roi_scale;
         Point3f& point = faces[i]->points[first + p];
-        point.x = box[0] + tx * (box[2] - box[0]);
-        point.y = box[1] + q[2 * p + 1] / roi_scale * (box[3] - box[1]);
+        point.x = left + (mirrored ? 1 - across : across) * (right - left);
+        point.y = top + down * (bottom - top);
       }
     }
     first += n;

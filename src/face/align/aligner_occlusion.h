@@ -43,8 +43,26 @@ class AlignerOcclusion final : public NetworkAligner {
                                                 protector::ShadowBlob* first_points);
   // Whether the layers from `align_from` to `align_to` refine the points.
   bool HasSecondStage() const { return !is_int8 && !align_from.empty(); }
-  int HeadCount() const { return has_score + has_occlusion + has_eye_score + has_mouth_score; }
   bool StopsAtTopLayer() const { return top_layer_switch_ && !top_layer.empty(); }
+
+  // Which output tells what: the points are output 0, and those that the package lacks take no place.
+  int ScoreOutput() const { return 1; }
+  int OcclusionOutput() const { return ScoreOutput() + has_score; }
+  int EyesOutput() const { return OcclusionOutput() + has_occlusion; }
+  int MouthOutput() const { return EyesOutput() + has_eye_score; }
+  int BoxOutput(int region) const { return MouthOutput() + has_mouth_score + 2 * region; }  // its points come next
+  int RegionCount() const { return has_roi ? 3 : 0; }
+  int OutputCount() const { return BoxOutput(RegionCount()); }
+
+  // After a failed run: points at 0 with score 0.
+  void SetFailed(landmarks_result& face, size_t size) const;
+  // Besides the points sets defaults for what can have an output of its own. `first_points`, of the first stage, may be
+  // empty.
+  void DecodePoints(const protector::ShadowBlob& output, const protector::ShadowBlob& first_points, size_t size,
+                    int count, landmarks_result** faces) const;
+  // A region is a part of the crop that the network has looked at closer. Its points lie in a square of roi_scale units
+  // that stands for its box; the third region is seen mirrored.
+  void DecodeRegions(const std::vector<protector::ShadowBlob>& outputs, int count, landmarks_result** faces) const;
 
   // Settings of the package, under their names there.
   bool is_int8 = false, is_int16 = false;  // the network takes whole numbers; for those of 16 bits both are set
