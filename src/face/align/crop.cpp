@@ -4,7 +4,6 @@
 #include <cmath>
 #include <new>
 #include <numbers>
-#include <optional>
 
 #include "base/check.h"
 #include "base/errors.h"
@@ -103,24 +102,27 @@ std::vector<Point_<float>> FirstPoints(const std::vector<Point3f>& points, size_
   return result;
 }
 
-// The perspective fit, for aligners whose crop may lean.
-void EstimatePerspectiveToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
-                                   CropTransformPair& pair) {
+}  // namespace
+
+CropTransformPair SimilarityToMeanPose(const std::vector<Point3f>& landmarks,
+                                       const std::vector<Point_<float>>& mean_pose) {
   const size_t n = std::min(landmarks.size(), mean_pose.size());
+  CropTransformPair pair;
+  imgbase::findNonreflectiveSimilarity(FirstPoints(landmarks, n).data(), mean_pose.data(), static_cast<int>(n),
+                                       pair.image_to_crop, pair.crop_to_image);
+  return pair;
+}
+
+CropTransformPair PerspectiveToMeanPose(const std::vector<Point3f>& landmarks,
+                                        const std::vector<Point_<float>>& mean_pose) {
+  const size_t n = std::min(landmarks.size(), mean_pose.size());
+  CropTransformPair pair;
   imgbase::findPerspectiveTransform({mean_pose.begin(), mean_pose.begin() + n}, FirstPoints(landmarks, n),
                                     pair.crop_to_image);
   imgbase::InvertMatrix3x3(pair.crop_to_image, pair.image_to_crop);
   const float last = pair.image_to_crop[8];
   for (float& value : pair.image_to_crop) value /= last;
-}
-
-}  // namespace
-
-void EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
-                                  float* to_mean, float* from_mean) {
-  const size_t n = std::min(landmarks.size(), mean_pose.size());
-  imgbase::findNonreflectiveSimilarity(FirstPoints(landmarks, n).data(), mean_pose.data(), static_cast<int>(n), to_mean,
-                                       from_mean);
+  return pair;
 }
 
 void UpdateTransformIfMoved(CropTransformPair& current, const CropTransformPair& candidate, int width, int height,
@@ -135,16 +137,6 @@ void UpdateTransformIfMoved(CropTransformPair& current, const CropTransformPair&
   const float moved = distance(was[0], is[0]) + distance(was[1], is[1]);
   const float diagonal = static_cast<float>(distance(was[0], was[1]) + 0.001);
   if (moved / diagonal > threshold) current = candidate;
-}
-
-void FitToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
-                   CropTransformPair& pair, int width, int height, bool similarity, float threshold) {
-  CropTransformPair candidate;
-  if (similarity)
-    EstimateSimilarityToMeanPose(landmarks, mean_pose, candidate.image_to_crop, candidate.crop_to_image);
-  else
-    EstimatePerspectiveToMeanPose(landmarks, mean_pose, candidate);
-  UpdateTransformIfMoved(pair, candidate, width, height, threshold);
 }
 
 imgbase::FaceBox Widen(const cv_rect_t& rect, float ratio) {
@@ -184,7 +176,15 @@ CropTransformPair TurnedSquare(Point_<float> centre, float side, float degrees, 
   return CropTransform(pair.image_to_crop);
 }
 
-// ---- Crops ----
+CropTransformPair TurnedSquareAround(const cv_rect_t& box, float ratio, float degrees, int width, Point_<float> shift) {
+  const auto [l, t, r, b] = box;
+  const auto middle = [](int a, int b) { return static_cast<float>(int64_t{a} + b) * 0.5f; };
+  const int64_t side = std::max<int64_t>({int64_t{b} - t, int64_t{r} - l, 1});
+  return TurnedSquare({middle(l, r), middle(t, b)}, static_cast<float>(side) * std::fma(2.f, ratio, 1.f), degrees,
+                      width, shift);
+}
+
+// ---- Patches ----
 
 namespace {
 
@@ -254,112 +254,32 @@ void FillNetworkInput(const CImageRef<T>& patch, int channels, const InputSettin
   }
 }
 
-template <class T>
-void Warp(const CImageRef<T>& image, CImageRef<T>& patch, const CropTransformPair& pair, int interpolate,
-          const T* border = nullptr) {
-  const auto warp =
-      interpolate == InputSettings::kNearest ? imgbase::WarpPerspectiveNearest<T> : imgbase::WarpPerspectiveBilinear<T>;
-  warp(image, patch, pair.crop_to_image, 1, border);
-}
-
-// One patch after the other into one array. `cut(i, patch)` fills the patch.
-template <class T, class Cut>
-std::unique_ptr<float[]> FillBatch(size_t count, int width, int height, int channels, const InputSettings& input,
-                                   Cut cut) {
-  const size_t size = size_t(width) * height * channels;
-  std::unique_ptr<float[]> batch(new (std::nothrow) float[count * size]);
-  if (!batch)
-    throw kvsdk::core::CV_Common_DEV_Exception("fast_align_getZscore_batch_deep new error", CV_E_OUT_OF_MEMORY);
-  if (!count) return batch;
-  imgbase::OwnedImage<T> patch(width, height);
-  for (size_t i = 0; i < count; ++i) {
-    cut(i, patch);
-    FillNetworkInput<T>(patch, channels, input, batch.get() + i * size);
-  }
-  return batch;
-}
-
 }  // namespace
 
-template <class T>
-void fast_align_warp_meanpose(const std::vector<Point3f>& landmarks, const std::vector<Point_<float>>& mean_pose,
-                              const CImageRef<T>& image, CImageRef<T>& crop, CropTransformPair& pair, const T* border,
-                              bool similarity, int interpolate, float threshold) {
-  FitToMeanPose(landmarks, mean_pose, pair, crop.Width(), crop.Height(), similarity, threshold);
-  Warp(image, crop, pair, interpolate, border);
-}
-
-template <class T>
-std::unique_ptr<float[]> fast_align_getZscore_meanpose(const CImageRef<T>& image,
-                                                       const std::vector<std::vector<Point3f>>& faces,
-                                                       const std::vector<Point_<float>>& mean_pose, int input_w,
-                                                       int input_h, int input_channel, CropTransformPair* pairs,
-                                                       bool similarity, const InputSettings& input, float threshold) {
-  return FillBatch<T>(faces.size(), input_w, input_h, input_channel, input, [&](size_t i, CImageRef<T>& patch) {
-    fast_align_warp_meanpose<T>(faces[i], mean_pose, image, patch, pairs[i], nullptr, similarity, input.interpolate,
-                                threshold);
+int CutPatches(const cv_image_t* image, const std::vector<CropTransformPair>& transforms,
+               const protector::ShadowBlob::shape_t& shape, const InputSettings& settings, float* patches) {
+  const auto [n, channels, height, width] = shape;
+  return VisitImage(image, [&]<class T>(const CImageRef<T>& view) {
+    const auto warp = settings.interpolate == InputSettings::kNearest ? imgbase::WarpPerspectiveNearest<T>
+                                                                      : imgbase::WarpPerspectiveBilinear<T>;
+    imgbase::OwnedImage<T> patch(width, height);
+    float* next = patches;
+    for (const CropTransformPair& transform : transforms) {
+      warp(view, patch, transform.crop_to_image, imgbase::kWarpConstant, nullptr);
+      FillNetworkInput<T>(patch, channels, settings, next);
+      next += size_t(width) * height * channels;
+    }
   });
 }
 
-template <class T>
-std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
-                                                         int input_w, int input_h, int input_c,
-                                                         CropTransformPair* transforms, int degrees,
-                                                         const InputSettings& input, float crop_ratio) {
-  const auto cut = [&](size_t i, CImageRef<T>& patch) {
-    imgbase::WarpCropRect<T>(image, patch, Widen(rects[i], crop_ratio), input.interpolate != InputSettings::kNearest,
-                             &transforms[i], degrees);
-  };
-  return FillBatch<T>(rects.size(), input_w, input_h, input_c, input, cut);
+std::unique_ptr<float[]> CutPatches(const cv_image_t* image, const std::vector<CropTransformPair>& transforms,
+                                    const protector::ShadowBlob::shape_t& shape, const InputSettings& settings) {
+  const auto [n, channels, height, width] = shape;
+  const size_t size = size_t(width) * height * channels;
+  std::unique_ptr<float[]> patches(new (std::nothrow) float[transforms.size() * size]);
+  if (!patches)
+    throw kvsdk::core::CV_Common_DEV_Exception("fast_align_getZscore_batch_deep new error", CV_E_OUT_OF_MEMORY);
+  const int code = CutPatches(image, transforms, shape, settings, patches.get());
+  base::Assert(code == CV_OK, "the image can be read");
+  return patches;
 }
-
-template <class T>
-std::unique_ptr<float[]> kvsdk::CropFacePatches(const CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
-                                                const std::vector<float>& degrees, int input_w, int input_h,
-                                                int input_c, CropTransformPair* transforms, const InputSettings& input,
-                                                float ratio, Point_<float> shift) {
-  base::Assert(rects.size() == degrees.size(), "rects.size() == degrees.size()");
-  base::Assert(input_w == input_h, "input_w == input_h");
-  const auto cut = [&](size_t i, CImageRef<T>& patch) {
-    const auto [l, t, r, b] = rects[i];
-    const auto middle = [](int a, int b) { return static_cast<float>(int64_t{a} + b) * 0.5f; };
-    const int64_t side = std::max<int64_t>({int64_t{b} - t, int64_t{r} - l, 1});
-    transforms[i] = TurnedSquare({middle(l, r), middle(t, b)}, static_cast<float>(side) * std::fma(2.f, ratio, 1.f),
-                                 degrees[i], input_w, shift);
-    Warp(image, patch, transforms[i], input.interpolate);
-  };
-  return FillBatch<T>(rects.size(), input_w, input_h, input_c, input, cut);
-}
-
-template <class T>
-void WarpPerspective_Align(const CImageRef<T>& image, const std::vector<CropTransformPair>& transforms, int width,
-                           int height, int model_channels, const InputSettings& input, float* output) {
-  imgbase::OwnedImage<T> patch(width, height);
-  for (const CropTransformPair& transform : transforms) {
-    Warp<T>(image, patch, transform, input.interpolate);
-    FillNetworkInput<T>(patch, model_channels, input, output);
-    output += size_t(width) * height * model_channels;
-  }
-}
-
-#define INSTANTIATE(T)                                                                                                 \
-  template void fast_align_warp_meanpose<T>(const std::vector<Point3f>&, const std::vector<Point_<float>>&,            \
-                                            const CImageRef<T>&, CImageRef<T>&, CropTransformPair&, const T*, bool,    \
-                                            int, float);                                                               \
-  template std::unique_ptr<float[]> fast_align_getZscore_meanpose<T>(                                                  \
-      const CImageRef<T>&, const std::vector<std::vector<Point3f>>&, const std::vector<Point_<float>>&, int, int, int, \
-      CropTransformPair*, bool, const InputSettings&, float);                                                          \
-  template std::unique_ptr<float[]> fast_align_getZscore_batch_deep<T>(                                                \
-      const CImageRef<T>&, const std::vector<cv_rect_t>&, int, int, int, CropTransformPair*, int,                      \
-      const InputSettings&, float);                                                                                    \
-  template std::unique_ptr<float[]> kvsdk::CropFacePatches<T>(                                                         \
-      const CImageRef<T>&, const std::vector<cv_rect_t>&, const std::vector<float>&, int, int, int,                    \
-      CropTransformPair*, const InputSettings&, float, Point_<float>);                                                 \
-  template void WarpPerspective_Align<T>(const CImageRef<T>&, const std::vector<CropTransformPair>&, int, int, int,    \
-                                         const InputSettings&, float*);
-
-INSTANTIATE(uint8_t)
-INSTANTIATE(imgbase::Pixel_BGR_888)
-INSTANTIATE(imgbase::Pixel_RGB_888)
-INSTANTIATE(imgbase::Pixel_BGRA_8888)
-INSTANTIATE(imgbase::Pixel_RGBA_8888)

@@ -1,5 +1,5 @@
 // Faces cut out of an image and turned into the input of a network: planes blue, green, red, or one gray plane,
-// normalised. Crops outside of the image show the border pixel of the warps. Pixel types: those of VisitImage.
+// normalised. Crops outside of the image show the border pixel of the warps.
 #pragma once
 
 #include <memory>
@@ -32,19 +32,17 @@ protector::ShadowBlob ToIntegers(const float* values, const protector::ShadowBlo
 
 // ---- Geometry ----
 
-// The similarity that carries the landmarks onto the mean pose, over as many points as the shorter list has.
-void EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks,
-                                  const std::vector<imgbase::Point_<float>>& mean_pose, float* to_mean,
-                                  float* from_mean);
+// The crops that carry landmarks onto the mean pose, over as many points as the shorter list has: turned and scaled, or
+// for aligners whose crop may lean.
+imgbase::CropTransformPair SimilarityToMeanPose(const std::vector<Point3f>& landmarks,
+                                                const std::vector<imgbase::Point_<float>>& mean_pose);
+imgbase::CropTransformPair PerspectiveToMeanPose(const std::vector<Point3f>& landmarks,
+                                                 const std::vector<imgbase::Point_<float>>& mean_pose);
 
 // Takes the candidate when it moves the corners of the crop by more than `threshold` diagonals. A crop that stays where
 // it is shows the network the same pixels, and the landmarks stand still.
 void UpdateTransformIfMoved(imgbase::CropTransformPair& current, const imgbase::CropTransformPair& candidate, int width,
                             int height, float threshold);
-
-// Both steps, with a similarity or a perspective fit.
-void FitToMeanPose(const std::vector<Point3f>& landmarks, const std::vector<imgbase::Point_<float>>& mean_pose,
-                   imgbase::CropTransformPair& pair, int width, int height, bool similarity, float threshold);
 
 // The box with `ratio` of its size added on every side.
 imgbase::FaceBox Widen(const cv_rect_t& rect, float ratio);
@@ -58,44 +56,16 @@ bool IsFinite(const imgbase::CropTransformPair& pair);
 imgbase::CropTransformPair TurnedSquare(imgbase::Point_<float> centre, float side, float degrees, int width,
                                         imgbase::Point_<float> shift = {0, 0});
 
-// ---- Crops ----
+// The same for the square over the longer side of a box, widened by `ratio` of it on every side.
+imgbase::CropTransformPair TurnedSquareAround(const cv_rect_t& box, float ratio, float degrees, int width,
+                                              imgbase::Point_<float> shift = {0, 0});
 
-// The frame through the crop that fits the face to the mean pose, or through the one that the pair still holds.
-template <class T>
-void fast_align_warp_meanpose(const std::vector<Point3f>& landmarks,
-                              const std::vector<imgbase::Point_<float>>& mean_pose, const imgbase::CImageRef<T>& image,
-                              imgbase::CImageRef<T>& crop, imgbase::CropTransformPair& pair, const T* border,
-                              bool similarity, int interpolate, float threshold);
+// ---- Patches ----
 
-template <class T>
-std::unique_ptr<float[]> fast_align_getZscore_meanpose(const imgbase::CImageRef<T>& image,
-                                                       const std::vector<std::vector<Point3f>>& faces,
-                                                       const std::vector<imgbase::Point_<float>>& mean_pose,
-                                                       int input_w, int input_h, int input_channel,
-                                                       imgbase::CropTransformPair* pairs, bool similarity,
-                                                       const InputSettings& input, float threshold);
-
-// Boxes, each widened by `crop_ratio` of its size on every side, turned by 0, 90, 180 or 270 degrees.
-template <class T>
-std::unique_ptr<float[]> fast_align_getZscore_batch_deep(const imgbase::CImageRef<T>& image,
-                                                         const std::vector<cv_rect_t>& rects, int input_w, int input_h,
-                                                         int input_c, imgbase::CropTransformPair* transforms,
-                                                         int degrees, const InputSettings& input, float crop_ratio);
-
-namespace kvsdk {
-
-// Squares over the longer side of each box, widened by `ratio` of it on every side, each turned by its own angle. For
-// `shift` see TurnedSquare.
-template <class T>
-std::unique_ptr<float[]> CropFacePatches(const imgbase::CImageRef<T>& image, const std::vector<cv_rect_t>& rects,
-                                         const std::vector<float>& degrees, int input_w, int input_h, int input_c,
-                                         imgbase::CropTransformPair* transforms, const InputSettings& input,
-                                         float ratio, imgbase::Point_<float> shift = {0, 0});
-
-}  // namespace kvsdk
-
-// The crops that the transforms describe, one after the other into `output`.
-template <class T>
-void WarpPerspective_Align(const imgbase::CImageRef<T>& image,
-                           const std::vector<imgbase::CropTransformPair>& transforms, int width, int height,
-                           int model_channels, const InputSettings& input, float* output);
+// Cuts a patch out of the image for each transform, one after the other into `patches`, as a network with an input of
+// this shape wants to see them; the first number of the shape is not read. The codes are those of VisitImage.
+int CutPatches(const cv_image_t* image, const std::vector<imgbase::CropTransformPair>& transforms,
+               const protector::ShadowBlob::shape_t& shape, const InputSettings& settings, float* patches);
+// The same into new memory, for an image that CheckImage has passed.
+std::unique_ptr<float[]> CutPatches(const cv_image_t* image, const std::vector<imgbase::CropTransformPair>& transforms,
+                                    const protector::ShadowBlob::shape_t& shape, const InputSettings& settings);

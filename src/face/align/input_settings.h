@@ -17,7 +17,7 @@ struct InputSettings {
   };
 
   int interpolate = kBilinear, normalize = kEachPlane;  // -1 after an unknown word
-  std::vector<float> norm_mean, norm_std;               // a value per channel
+  std::vector<float> norm_mean{}, norm_std{};           // a value per channel
 
   // False after an unknown word, and when the lists do not fit the network: `lists_fit` says that in the log.
   bool Serves(int channels, const char* lists_fit) const {

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "base/errors.h"
 #include "base/numeric.h"
 #include "face/align/crop.h"
 #include "face/common/package.h"
 #include "face/common/refusal.h"
-#include "image/cimage/image.h"
+#include "image/sdk_framework/warp.h"
 
 namespace kvsdk {
 namespace {
@@ -53,41 +54,37 @@ void NetworkAligner::LoadAlignNetwork(protector::ModelLoader& loader) {
   points_count_ = network_->GetOutputDimension(0)[1] / 2;
 }
 
-// `crop(view, transforms)` fills the input for all faces.
-template <class Crop>
-void NetworkAligner::Run(const cv_image_t* image, int count, landmarks_result** results, Transforms transforms,
-                         Crop crop) {
+void NetworkAligner::RequireReadable(const cv_image_t* image) const {
   const auto [code, condition] = RefusalOf(name_, image);
   Require(code == CV_OK, condition.c_str(), code);
-  std::unique_ptr<float[]> input;
-  VisitImage(image, [&](const auto& view) { input = crop(view, transforms.data()); });
-  if (count == 0) return;
+}
+
+void NetworkAligner::Run(const cv_image_t* image, const Transforms& crops, landmarks_result** results) {
+  if (crops.empty()) return;
+  const int count = static_cast<int>(crops.size());
+  const std::unique_ptr<float[]> input = CutPatches(image, crops, {count, channels_, height_, width_}, input_);
   Decode(input.get(), count, results);
-  MapResultsToImage(transforms, results);
+  MapResultsToImage(crops, results);
 }
 
 void NetworkAligner::AlignBatch(const cv_image_t* image, const std::vector<cv_rect_t>& rects,
                                 landmarks_result** results, int rotation) {
   Require(rotation == 0 || rotation == 90 || rotation == 180 || rotation == 270, "rotation", CV_E_INVALID_ARGUMENT);
-  std::vector<cv_rect_t> squares(rects.size());
-  std::transform(rects.begin(), rects.end(), squares.begin(), MakeSquare);
-  Run(image, static_cast<int>(rects.size()), results, Transforms(rects.size()), [&](const auto& view, auto* pairs) {
-    return fast_align_getZscore_batch_deep(view, squares, width_, height_, channels_, pairs, rotation, input_,
-                                           crop_ratio_);
-  });
+  RequireReadable(image);
+  Transforms crops;
+  for (const cv_rect_t& rect : rects)
+    crops.push_back(imgbase::CropRectTransform(Widen(MakeSquare(rect), crop_ratio_), width_, height_, rotation));
+  Run(image, crops, results);
 }
 
 void NetworkAligner::Align(const cv_image_t* image, landmarks_result** results, int count) {
-  std::vector<std::vector<Point3f>> previous(count);
-  Transforms transforms(count);
-  for (int i = 0; i < count; ++i) {
-    previous[i] = results[i]->points;
-    transforms[i] = PreviousTransform(*results[i]);
+  RequireReadable(image);
+  Transforms crops;
+  for (const landmarks_result* face : std::span(results, count)) {
+    imgbase::CropTransformPair& crop = crops.emplace_back(PreviousTransform(*face));
+    UpdateTransformIfMoved(crop, SimilarityToMeanPose(face->points, mean_pose_), width_, height_, transform_threshold_);
   }
-  Run(image, count, results, std::move(transforms), [&](const auto& view, auto* pairs) {
-    return fast_align_getZscore_meanpose(view, previous, mean_pose_, width_, height_, channels_, pairs, true, input_,
-                                         transform_threshold_);
-  });
+  Run(image, crops, results);
 }
 
 // Landmarks don't cover the forehead, so their middle lies below that of the face.
@@ -104,9 +101,12 @@ void NetworkAligner::AlignRotatedRects(const cv_image_t* image, const std::vecto
                                        const std::vector<float>& degrees, landmarks_result** results) {
   Require(rects.size() == degrees.size(), "rects.size() == degrees.size()", CV_E_INVALID_ARGUMENT);
   Require(width_ == height_, "input_w == input_h", CV_E_OPERATION_FAILED);
-  Run(image, static_cast<int>(rects.size()), results, Transforms(rects.size()), [&](const auto& view, auto* pairs) {
-    return CropFacePatches(view, rects, degrees, width_, height_, channels_, pairs, input_, crop_ratio_, MeanShift());
-  });
+  RequireReadable(image);
+  const imgbase::Point_<float> shift = MeanShift();
+  Transforms crops;
+  for (size_t i = 0; i < rects.size(); ++i)
+    crops.push_back(TurnedSquareAround(rects[i], crop_ratio_, degrees[i], width_, shift));
+  Run(image, crops, results);
 }
 
 }  // namespace kvsdk

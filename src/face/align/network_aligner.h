@@ -47,8 +47,9 @@ class NetworkAligner : public AlignerBase {
  private:
   imgbase::Point_<float> MeanShift() const;  // from the middle of the crop to that of the mean pose
 
-  template <class Crop>
-  void Run(const cv_image_t* image, int count, landmarks_result** results, Transforms transforms, Crop crop);
+  void RequireReadable(const cv_image_t* image) const;
+  // One network run over all crops of a readable image.
+  void Run(const cv_image_t* image, const Transforms& crops, landmarks_result** results);
 
   const char* const name_;  // in the text of a refusal
 };

@@ -7,7 +7,6 @@
 #include "face/align/crop.h"
 #include "face/common/outputs.h"
 #include "face/common/package.h"
-#include "image/cimage/image.h"
 
 namespace kvsdk {
 
@@ -38,7 +37,7 @@ bool AlignmentLandmarkBase::Init(protector::ModelLoader& package) {
   const int channels = shape_[1];
   if (!input_.Serves(channels, "model_channels_==norm_mean.size()&&model_channels_==norm_std.size()")) return false;
   if (!is_int8 && !is_int16) return true;
-  input_ = {InputSettings::kBilinear, InputSettings::kNone, {}, {}};
+  input_ = {.normalize = InputSettings::kNone};
   return channels == 1;
 }
 
@@ -98,9 +97,7 @@ AlignmentLandmarkBase::Blobs AlignmentLandmarkBase::WarpNormalizeRun(const cv_im
   const size_t size = size_t(channels) * height * width;
   if (CheckImage(image)) return {};
   std::vector<float> input(items * size);
-  VisitImage(image, [&](const auto& view) {
-    WarpPerspective_Align(view, crops, width, height, channels, input_, input.data());
-  });
+  CutPatches(image, crops, shape_, input_, input.data());
 
   Blobs inputs;
   if (is_int8 || is_int16) {

@@ -9,7 +9,6 @@
 #include "face/common/package.h"
 #include "face/common/refusal.h"
 #include "face/common/turned_box.h"
-#include "image/cimage/image.h"
 
 namespace kvsdk {
 
@@ -27,15 +26,13 @@ PatchNetwork::PatchNetwork(protector::ModelLoader& package, const char* name) : 
 PatchNetwork::Blobs PatchNetwork::Run(const cv_image_t* image, const std::vector<cv_rect_t>& rects,
                                       const std::vector<float>& degrees, float ratio, Crops* crops) const {
   Require(rects.size() == degrees.size(), "rects.size() == degrees.size()", CV_E_INVALID_ARGUMENT);
-  const auto shape = network_->GetInputDimension(0);
-  const int channels = shape[1], height = shape[2], width = shape[3];
-  crops->resize(rects.size());
-  std::unique_ptr<float[]> patches;
-  VisitImage(image, [&](const auto& view) {
-    patches = CropFacePatches(view, rects, degrees, width, height, channels, crops->data(), {}, ratio);
-  });
+  auto shape = network_->GetInputDimension(0);
+  shape[0] = static_cast<int>(rects.size());
+  crops->clear();
+  for (size_t i = 0; i < rects.size(); ++i) crops->push_back(TurnedSquareAround(rects[i], ratio, degrees[i], shape[3]));
+  const std::unique_ptr<float[]> patches = CutPatches(image, *crops, shape, {});
   Blobs inputs;
-  inputs.emplace_back(patches.get(), static_cast<int>(rects.size()), channels, height, width);
+  inputs.emplace_back(patches.get(), shape);
   return network_->Run(inputs, false);
 }
 

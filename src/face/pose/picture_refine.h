@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "cv_face.h"
-#include "face/align/input_settings.h"
 #include "face/detect/detector.h"
 #include "image/sdk_framework/geometry.h"
 #include "sdk_model/model.h"

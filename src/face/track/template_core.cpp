@@ -11,7 +11,6 @@
 #include "face/common/outputs.h"
 #include "face/common/package.h"
 #include "face/common/refusal.h"
-#include "image/cimage/image.h"
 
 namespace kvsdk {
 namespace {
@@ -106,9 +105,8 @@ int TemplateCore::GetSubWindow(const cv_image_t* image, const std::vector<Region
   for (const auto& [x, y, side, angle] : regions)
     transforms.push_back(TurnedSquare({x, y}, static_cast<float>(side), angle, out_size));
   try {
-    return VisitImage(image, [&](const auto& view) {
-      WarpPerspective_Align(view, transforms, out_size, out_size, 1, {interpolate, InputSettings::kNone, {}, {}}, out);
-    });
+    const InputSettings settings = {.interpolate = interpolate, .normalize = InputSettings::kNone};
+    return CutPatches(image, transforms, {1, 1, out_size, out_size}, settings, out);
   } catch (const std::bad_alloc&) {
     return CV_E_OUT_OF_MEMORY;
   }

@@ -1,11 +1,10 @@
-#include "face/align/fast_crop.h"
+#include "face/align/imat_crop.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
 #include "base/check.h"
-#include "face/align/crop.h"
 #include "image/sdk_cv/operations.h"
 
 namespace {
@@ -35,6 +34,7 @@ sdk_cv::IMat Picture(const Format& format) {
 }
 
 constexpr int kSide = 16, kPlane = kSide * kSide;
+constexpr PatchFormat kBgr = {kSide, kSide, CV_PIX_FMT_BGR888};
 
 // Every plane is a ramp with the deviation that 16 whole numbers have: along the rows or along the columns.
 void ExpectRamp(const float* plane, double step_x, double step_y, const std::string& name, double tolerance = 0.02) {
@@ -47,7 +47,7 @@ void ExpectRamp(const float* plane, double step_x, double step_y, const std::str
 
 }  // namespace
 
-TEST(FastCrop, CutsTheSameFromEveryFormat) {
+TEST(ImatCrop, CutsTheSameFromEveryFormat) {
   int served = 0;
   for (const Format& format : kFormats) {
     const sdk_cv::IMat image = Picture(format);
@@ -57,7 +57,7 @@ TEST(FastCrop, CutsTheSameFromEveryFormat) {
       if (format.format != target && !sdk_cv::CanConvert(format.format, target)) continue;
       ++served;
       const auto turned =
-          FastCropFacesByAngle(image, {{14, 15, 22, 21}, {45, 24, 51, 32}}, {0, 90}, kSide, kSide, patch, pairs, 0.5f);
+          CropFacesByAngle(image, {{14, 15, 22, 21}, {45, 24, 51, 32}}, {0, 90}, 0.5f, {kSide, kSide, patch}, pairs);
       ExpectRamp(turned.get(), 1, 0, format.name);
       ExpectRamp(turned.get() + kPlane, 0, 1, format.name);
       ExpectRamp(turned.get() + 3 * kPlane, 0, -1, format.name);
@@ -67,35 +67,34 @@ TEST(FastCrop, CutsTheSameFromEveryFormat) {
       EXPECT_NEAR(pairs[1].crop_to_image[2], 56, 1e-3);
     }
     if (!sdk_cv::CanConvert(format.format, sdk_cv::PIX_FMT_GRAY8)) continue;
-    const auto gray = FastCropFacesByAngle(image, {{10, 10, 26, 26}}, {0}, kSide, kSide, CV_PIX_FMT_GRAY8, pairs, 0);
+    const auto gray = CropFacesByAngle(image, {{10, 10, 26, 26}}, {0}, 0, {kSide, kSide, CV_PIX_FMT_GRAY8}, pairs);
     ExpectRamp(gray.get(), 0.114, 0.587, format.name, 0.3);  // by the weights of blue and green, in whole numbers
   }
   EXPECT_GE(served, 10);
 }
 
-TEST(FastCrop, OutsideOfTheImageLiesMidGray) {
+TEST(ImatCrop, OutsideOfTheImageLiesMidGray) {
   for (const Format& format : kFormats) {
     if (!sdk_cv::CanConvert(format.format, sdk_cv::PIX_FMT_BGR24)) continue;
     sdk_cv::IMat image = Picture(format);
     std::fill_n(image.Data(), 60 * image.Steps()[1], 127);
     imgbase::CropTransformPair pair;
-    const auto patch = FastCropFacesByAngle(image, {{-8, -8, 8, 8}}, {0}, kSide, kSide, CV_PIX_FMT_BGR888, &pair, 0);
+    const auto patch = CropFacesByAngle(image, {{-8, -8, 8, 8}}, {0}, 0, kBgr, &pair);
     for (int i = 0; i < 3 * kPlane; ++i) ASSERT_EQ(patch[i], 0) << format.name << i;
   }
 }
 
-TEST(FastCrop, TurnsAndFollows) {
+TEST(ImatCrop, TurnsAndFollows) {
   const sdk_cv::IMat image = Picture(kFormats[0]);
   imgbase::CropTransformPair pair;
   // A quarter turn clockwise: the lower left corner comes to the upper left. One pixel lies outside of the patch.
-  const auto quarter =
-      FastCropFacesByOrientation(image, {{10, 10, 26, 26}}, kSide, kSide, CV_PIX_FMT_BGR888, &pair, 90, 0);
+  const auto quarter = CropFacesByOrientation(image, {{10, 10, 26, 26}}, 90, 0, kBgr, &pair);
   ExpectRamp(quarter.get(), 0, 1, "blue");
   ExpectRamp(quarter.get() + kPlane, -1, 0, "green");
 
   // Two boxes of 8 x 4 and 16 x 8 pixels, to which their margins add as much.
   imgbase::CropTransformPair two[2];
-  FastCropFacesByOrientation(image, {{10, 10, 18, 14}, {30, 20, 46, 28}}, 16, 8, CV_PIX_FMT_BGR888, two, 90, 0.5f);
+  CropFacesByOrientation(image, {{10, 10, 18, 14}, {30, 20, 46, 28}}, 90, 0.5f, {16, 8, CV_PIX_FMT_BGR888}, two);
   const float expected[2][6] = {{0, 2, 6, -0.5f, 0, 16}, {0, 4, 22, -1, 0, 32}};  // x of the image grows downwards
   for (int i : {0, 1})
     for (int k = 0; k < 6; ++k) EXPECT_NEAR(two[i].crop_to_image[k], expected[i][k], 1e-4) << i << k;
@@ -103,7 +102,7 @@ TEST(FastCrop, TurnsAndFollows) {
   const std::vector<imgbase::Point_<float>> mean = {{0, 0}, {16, 0}, {16, 16}, {0, 16}};
   const std::vector<std::vector<Point3f>> leaning = {{{20, 9, 0}, {36, 9, 0}, {36, 25, 0}, {20, 25, 0}},
                                                      {{40, 20, 0}, {54, 22, 0}, {50, 40, 0}, {38, 36, 0}}};
-  FastCropFacesByLandmarks(image, leaning, mean, kSide, kSide, CV_PIX_FMT_BGR888, two, false, 0);
+  CropFacesByLandmarks(image, leaning, mean, false, 0, kBgr, two);
   std::vector<imgbase::Point_<float>> corners;
   imgbase::TransformPoints(two[1].crop_to_image, mean, corners);
   for (int i = 0; i < 4; ++i) EXPECT_NEAR(corners[i].x, leaning[1][i].x, 1e-2) << i;
@@ -112,54 +111,13 @@ TEST(FastCrop, TurnsAndFollows) {
     imgbase::CropTransformPair followed;
     for (const auto& [moved, left] : {std::pair{20.f, 20.f}, {20.5f, 20.f}, {25.f, 25.f}}) {
       const std::vector<Point3f> face = {{moved, 9, 0}, {moved + 16, 9, 0}, {moved + 16, 25, 0}, {moved, 25, 0}};
-      const auto patch =
-          FastCropFacesByLandmarks(image, {face}, mean, kSide, kSide, CV_PIX_FMT_BGR888, &followed, similarity, 0.1f);
+      const auto patch = CropFacesByLandmarks(image, {face}, mean, similarity, 0.1f, kBgr, &followed);
       EXPECT_NEAR(followed.crop_to_image[2], left, 1e-3);
       ExpectRamp(patch.get(), 1, 0, "blue");
     }
   }
 
-  EXPECT_THROW(FastCropFacesByAngle(image, {}, {}, kSide, kSide, CV_PIX_FMT_NV21, &pair, 0), base::ImageError);
+  EXPECT_THROW(CropFacesByAngle(image, {}, {}, 0, {kSide, kSide, CV_PIX_FMT_NV21}, &pair), base::ImageError);
   const sdk_cv::IMat other(sdk_cv::DEV_CPU, 1, 8, 8, sdk_cv::PIX_FMT_NV21);
-  EXPECT_THROW(FastCropFacesByAngle(other, {}, {}, kSide, kSide, CV_PIX_FMT_GRAY8, &pair, 0), base::ImageError);
-}
-
-TEST(Planes, AGrayImageBecomesNormalisedFloats) {
-  uint8_t bytes[] = {0, 2, 99, 4, 6, 99};  // rows of two with a gap; mean 3, sample deviation 2.582
-  std::vector<float> values(6, 7), copy(6, 8);
-  const imgbase::CImageRef<uint8_t> gray(bytes, 2, 2, 3);
-  imgbase::CImageRef<float> floats(values.data(), 2, 3), flat(values.data(), 2, 1);
-  EXPECT_THROW(ConvertU8ImageToNormalizedF32(gray, flat), base::ImageError);
-  ConvertU8ImageToNormalizedF32(gray, floats);
-  CopyF32Plane(values.data(), copy.data(), 5, 1);
-  const float expected[] = {-1.1619f, -0.3873f, 0.3873f, 1.1619f, 7, 8};
-  for (int i = 0; i < 6; ++i) EXPECT_NEAR(copy[i], expected[i], 1e-4) << i;
-}
-
-TEST(Crops, AreWidenedByTheirOwnSides) {
-  const imgbase::FaceBox box = Widen({10, 20, 17, 31}, 0.25f);  // by 1.75 and 2.75; the edges are cut to whole pixels
-  EXPECT_EQ(box.left, 8);
-  EXPECT_EQ(box.top, 17);
-  EXPECT_EQ(box.width, 10);
-  EXPECT_EQ(box.height, 16);
-}
-
-TEST(Crops, FitAllPointsOfTheMeanPose) {
-  // A square whose upper side has slid to the right and the lower one to the left: turned back by 0.8 / 8.16.
-  const std::vector<Point3f> landmarks = {{1.2f, 1, 0}, {-0.8f, 1, 0}, {-1.2f, -1, 0}, {0.8f, -1, 0}, {99, 99, 0}};
-  float to_mean[9], from_mean[9];
-  EstimateSimilarityToMeanPose(landmarks, {{1, 1}, {-1, 1}, {-1, -1}, {1, -1}}, to_mean, from_mean);
-  EXPECT_NEAR(to_mean[0], 8 / 8.16, 1e-5);
-  EXPECT_NEAR(std::abs(to_mean[1]), 0.8 / 8.16, 1e-5);
-  EXPECT_NEAR(to_mean[2], 0, 1e-5);
-}
-
-TEST(Crops, StayWhileTheirCornersHardlyMove) {
-  imgbase::CropTransformPair moved;
-  moved.crop_to_image[0] = 1.1f;  // the lower right corner by 10 pixels, on a diagonal of 100.5
-  for (const auto& [threshold, expected] : {std::pair{0.11f, 1.f}, {0.09f, 1.1f}}) {
-    imgbase::CropTransformPair crop;
-    UpdateTransformIfMoved(crop, moved, 100, 10, threshold);
-    EXPECT_EQ(crop.crop_to_image[0], expected);
-  }
+  EXPECT_THROW(CropFacesByAngle(other, {}, {}, 0, {kSide, kSide, CV_PIX_FMT_GRAY8}, &pair), base::ImageError);
 }
