@@ -42,12 +42,12 @@ void AlignerDeep::Decode(float* input, int count, landmarks_result** faces) {
 }
 
 void AlignerDeep::MapResultsToImage(const Transforms& transforms, landmarks_result** faces) {
-  for (const imgbase::CropTransformPair& pair : transforms) {
-    landmarks_result& face = **faces++;
+  for (size_t i = 0; i < transforms.size(); ++i) {
+    landmarks_result& face = *faces[i];
     face.extra_points = face.points;
-    TransformPoints3(pair.crop_to_image, face.points);
+    TransformPoints3(transforms[i].crop_to_image, face.points);
     face.affine_matrix.resize(36);  // the readers take the first nine
-    std::copy_n(pair.image_to_crop, 9, face.affine_matrix.begin());
+    std::copy_n(transforms[i].image_to_crop, 9, face.affine_matrix.begin());
   }
 }
 

@@ -243,8 +243,9 @@ void AlignerOcclusion::DecodeRegions(const std::vector<protector::ShadowBlob>& o
 
 void AlignerOcclusion::MapResultsToImage(const Transforms& transforms, landmarks_result** faces) {
   const bool keep_crop_points = !HasSecondStage() || staged_run_;
-  for (const imgbase::CropTransformPair& pair : transforms) {
-    landmarks_result& face = **faces++;
+  for (size_t i = 0; i < transforms.size(); ++i) {
+    const imgbase::CropTransformPair& pair = transforms[i];
+    landmarks_result& face = *faces[i];
     if (keep_crop_points) face.extra_points = face.points;
     TransformPoints3(pair.crop_to_image, face.points);
     face.affine_matrix.assign(pair.image_to_crop, pair.image_to_crop + 9);

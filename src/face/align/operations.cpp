@@ -162,7 +162,10 @@ int cv_face_rect_from_landmarks(const cv_point2_t* points, int count, cv_rect_t*
   if (!points || !rect) return CV_E_INVALID_ARGUMENT;
   if (count != 5 && count != 21 && count != 106) return kUnsupportedPointCount;
   cv_point2_t few[21];
-  if (count == 106) ConvertPoints106To21(points, few), points = few;
+  if (count == 106) {
+    ConvertPoints106To21(points, few);
+    points = few;
+  }
   if (count != 5) points += 16;
 
   // Eyes and mouth of a face in a square of 40 units.
@@ -180,7 +183,8 @@ int cv_face_rect_from_landmarks(const cv_point2_t* points, int count, cv_rect_t*
   for (int i = 0; i < 4; ++i) {
     const auto a = corners[i], b = corners[(i + 1) % 4];
     longest = std::max(longest, (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y));
-    x += a.x / 4, y += a.y / 4;
+    x += a.x / 4;
+    y += a.y / 4;
   }
   const float side = std::sqrt(longest);
   using base::Saturate;

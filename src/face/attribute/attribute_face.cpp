@@ -53,7 +53,8 @@ bool AttributeFace::ReadParameters(const Json& json) {
   Append(json["Resize"], &resize_);
   channel_ = json["channel"].Integer();
   const bool is_rgb = !json["is_RGB"].IsBool() || json["is_RGB"].Bool();
-  input_format_ = channel_ != 3 ? CV_PIX_FMT_GRAY8 : is_rgb ? CV_PIX_FMT_RGB888 : CV_PIX_FMT_BGR888;
+  const cv_pixel_format colour = is_rgb ? CV_PIX_FMT_RGB888 : CV_PIX_FMT_BGR888;
+  input_format_ = channel_ == 3 ? colour : CV_PIX_FMT_GRAY8;
   is_int8_ = json["is_int8"].Bool();
   crop_y_offset_ = json["crop_y_offset"].Integer();
   return true;

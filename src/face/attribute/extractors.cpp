@@ -145,7 +145,8 @@ float AttributeExtractorBeauty::Remap(bool female, bool child, float x) const {
   base::Assert(HasTables(),
                "attractive_remap_male_.size() == 11 && attractive_remap_female_.size() == 11 && "
                "attractive_remap_child_.size() == 11");
-  const auto& table = child ? attractive_remap_child_ : female ? attractive_remap_female_ : attractive_remap_male_;
+  const auto& grown_up = female ? attractive_remap_female_ : attractive_remap_male_;
+  const auto& table = child ? attractive_remap_child_ : grown_up;
   if (x >= 10) return 100;
   if (!(x >= 0)) return table[0];
   const int i = static_cast<int>(x);

@@ -146,15 +146,25 @@ cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale) {
 cv_rect_t SquareAround(std::span<const Point3f> points, float max_left, float max_top) {
   float left = max_left, top = max_top, right = 0, bottom = 0;
   for (const Point3f& point : points) {
-    left = std::min(left, point.x), right = std::max(right, point.x);
-    top = std::min(top, point.y), bottom = std::max(bottom, point.y);
+    left = std::min(left, point.x);
+    right = std::max(right, point.x);
+    top = std::min(top, point.y);
+    bottom = std::max(bottom, point.y);
   }
   const float extra = (right - left - (bottom - top)) / 2;  // of the width over the height, on each side
-  if (extra > 0) top -= extra, bottom += extra;
-  if (extra < 0) left += extra, right -= extra;
+  if (extra > 0) {
+    top -= extra;
+    bottom += extra;
+  } else if (extra < 0) {
+    left += extra;
+    right -= extra;
+  }
   if (points.size() <= 21) {
     const float margin_x = 0.25f * (right - left), margin_y = 0.25f * (bottom - top);
-    left -= margin_x, right += margin_x, top -= margin_y, bottom += margin_y;
+    left -= margin_x;
+    right += margin_x;
+    top -= margin_y;
+    bottom += margin_y;
   }
   using base::Saturate;
   return {Saturate<int>(left), Saturate<int>(top), Saturate<int>(right), Saturate<int>(bottom)};

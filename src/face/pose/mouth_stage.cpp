@@ -65,8 +65,10 @@ std::optional<MapBox> LocateMap(int width, int height, const float image_to_map[
   float left = corners[0].x, right = left, top = corners[0].y, bottom = top;
   for (const auto [x, y] : corners) {
     if (!std::isfinite(x) || !std::isfinite(y)) return {};
-    left = std::min(left, x), right = std::max(right, x);
-    top = std::min(top, y), bottom = std::max(bottom, y);
+    left = std::min(left, x);
+    right = std::max(right, x);
+    top = std::min(top, y);
+    bottom = std::max(bottom, y);
   }
   using base::Saturate;
   MapBox box{Saturate<int>(left), Saturate<int>(top), 0, 0, {}};

@@ -181,7 +181,10 @@ Point3f EyeCentre(const Curve& outline) {
 
 Point3f Mean(const Curve& points) {
   float x = 0, y = 0;
-  for (const Point3f& point : points) x += point.x, y += point.y;
+  for (const Point3f& point : points) {
+    x += point.x;
+    y += point.y;
+  }
   const float count = static_cast<float>(points.size());
   return {x / count, y / count, 0};
 }

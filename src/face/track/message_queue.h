@@ -22,9 +22,14 @@ class TrackerMessageQueue {
     if (messages_.size() >= capacity && !messages_.empty()) {
       // The cursor walks through the queue: dropping thins the frames evenly.
       if (cursor_ == messages_.end()) cursor_ = messages_.begin();
-      if (++cursor_ == messages_.end()) cursor_ = messages_.begin();
+      ++cursor_;
+      if (cursor_ == messages_.end()) cursor_ = messages_.begin();
       cursor_ = std::find_if(cursor_, messages_.end(), [](const Message& message) { return !message.search; });
-      if (cursor_ != messages_.end()) dropped.splice(dropped.end(), messages_, cursor_++);
+      if (cursor_ != messages_.end()) {
+        const auto surplus = cursor_;
+        ++cursor_;
+        dropped.splice(dropped.end(), messages_, surplus);
+      }
     }
     messages_.splice(messages_.end(), one);
     filled_.notify_one();

@@ -18,10 +18,14 @@ bool FixedSampleRateStrategy::ShouldSample(int64_t, const SearchProgress* progre
   if (progress) {
     // A thread that does not gain on the video would never reach its last frame, and its faces would never be seen. It
     // has to take longer steps.
-    if (progress->behind >= behind_) thin_(step_ *= 2);
+    if (progress->behind >= behind_) {
+      step_ *= 2;
+      thin_(step_);
+    }
     behind_ = progress->behind;
   }
-  return ++counter_ % step_ == 0;
+  ++counter_;
+  return counter_ % step_ == 0;
 }
 
 void DetectionSlotDeadlineStrategy::OnPost(bool search, int64_t time) {

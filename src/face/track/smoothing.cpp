@@ -53,7 +53,10 @@ LandmarkFrame<kPoints> Smooth(LandmarkFilter<kPoints>& filter, const LandmarkFra
   const float size = EyeMouthDistance(previous), still = 0.01f * size, fast = 0.03f * size;
   for (const auto& part : kParts) {
     float moved = 0, count = 0;
-    ForEachPoint(part, kPoints, [&](int i) { moved += Distance(&points[2 * i], &previous[2 * i]), ++count; });
+    ForEachPoint(part, kPoints, [&](int i) {
+      moved += Distance(&points[2 * i], &previous[2 * i]);
+      ++count;
+    });
     if (count == 0) continue;
     moved /= count;
     if (!(moved < fast)) continue;

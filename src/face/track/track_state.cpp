@@ -29,8 +29,11 @@ int64_t Common(std::initializer_list<const Box*> boxes) {
 }  // namespace
 
 Box AdaptiveBilateralFilterRect::Filter(const Box& box, float threshold) {
-  if (!started_) history_.fill(box), recent_.fill(box);
-  started_ = true;
+  if (!started_) {
+    history_.fill(box);
+    recent_.fill(box);
+    started_ = true;
+  }
   std::rotate(history_.begin(), history_.begin() + 1, history_.end());
   std::rotate(recent_.begin(), recent_.begin() + 1, recent_.end());
   history_.back() = recent_.back() = box;

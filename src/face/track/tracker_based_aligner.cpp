@@ -88,7 +88,8 @@ void TrackerBasedAligner::Track(const cv_image_t* frame) {
   Targets kept;
   for (Target& target : targets_) {
     if (!(target.result.score >= threshold_)) continue;
-    const cv_rect_t box = target.detection.rect = BoxOf(target, *frame);
+    const cv_rect_t box = BoxOf(target, *frame);
+    target.detection.rect = box;
     const auto covers = [&](const Target& other) {
       return GetDuplicateRemovalMode() == 0 ? IsSameFace(box, other.detection.rect)
                                             : Overlap(box, other.detection.rect) > 0.5f;

@@ -65,7 +65,8 @@ bool FeatureSet::AddFeatures(const cv_feature_header_t* const* records, uint32_t
       dimension_ = ValuesOf(record).size();
       version_ = record->version;
     }
-    if (std::exchange(first, false) && free_slots_.empty()) AddSlots(count - i);  // grows once for the whole batch
+    if (first && free_slots_.empty()) AddSlots(count - i);  // grows once for the whole batch
+    first = false;
 
     cv_feature_header_t* prepared = nullptr;
     if (!Fits(record) || !PrepareFeature(record, &prepared)) continue;

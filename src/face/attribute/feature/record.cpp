@@ -74,10 +74,12 @@ cv_result_t cv_common_feature_encode_base64(const cv_feature_header_t* record, c
   if (!record || !text) return CV_E_INVALID_ARGUMENT;
   const auto* bytes = reinterpret_cast<const uint8_t*>(record);
   int64_t outlen = 0;
-  for (int64_t left = record->len; left > 0; left -= 3) {
+  for (int64_t at = 0; at < record->len; at += 3) {
+    const int64_t left = record->len - at;
     uint32_t group = 0;
-    for (int i = 0; i < 3; ++i) group = group << 8 | (i < left ? *bytes++ : 0);
-    for (int i = 0; i < 4; ++i) text[outlen++] = i <= left ? kAlphabet[group >> (18 - 6 * i) & 63] : '=';
+    for (int i = 0; i < 3; ++i) group = group << 8 | (i < left ? bytes[at + i] : 0);
+    for (int i = 0; i < 4; ++i) text[outlen + i] = i <= left ? kAlphabet[group >> (18 - 6 * i) & 63] : '=';
+    outlen += 4;
   }
   text[outlen] = '\0';
   base::Assert(record->len < 1 || outlen == (int64_t{record->len} + 2) / 3 * 4,
@@ -87,15 +89,19 @@ cv_result_t cv_common_feature_encode_base64(const cv_feature_header_t* record, c
 
 void Base64Decode(const char* text, size_t length, uint8_t* bytes, size_t* count) {
   *count = 0;
+  const auto append = [&](int byte) {
+    bytes[*count] = static_cast<uint8_t>(byte);
+    ++*count;
+  };
   for (size_t at = 0; at < length; at += 4) {
     char group[4] = {'=', '=', '=', '='};
     std::memcpy(group, text + at, std::min<size_t>(4, length - at));
     const int a = DigitOf(group[0]), b = DigitOf(group[1]), c = DigitOf(group[2]), d = DigitOf(group[3]);
-    bytes[(*count)++] = static_cast<uint8_t>(a << 2 | (b >> 4 & 3));
+    append(a << 2 | (b >> 4 & 3));
     if (group[2] == '=') return;
-    bytes[(*count)++] = static_cast<uint8_t>(b << 4 | (c >> 2 & 15));
+    append(b << 4 | (c >> 2 & 15));
     if (group[3] == '=') return;
-    bytes[(*count)++] = static_cast<uint8_t>(c << 6 | d);
+    append(c << 6 | d);
   }
 }
 
