@@ -231,7 +231,7 @@ TEST(Detector, SettingsHoldFromTheNextCall) {
 TEST(Detector, RefusesBadArguments) {
   Detector detector(kFast);
   cv_handle_t untouched = &detector;
-  EXPECT_EQ(cv_face_create_detector(nullptr, nullptr, 0), -1);
+  EXPECT_EQ(cv_face_create_detector(nullptr, nullptr, 0), CV_E_INVALID_ARGUMENT);
   EXPECT_LT(cv_face_create_detector(&untouched, __FILE__, 0), 0);
   EXPECT_LT(cv_face_create_detector(&untouched, "/nowhere", 0), 0);
   EXPECT_EQ(untouched, &detector);

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "cv_face.h"
 #include "face/detect/fake_net.h"
 #include "sdk_model/packages.h"
 
@@ -37,12 +38,12 @@ inline std::unique_ptr<protector::ModelLoader> PlayedPackage(const std::string& 
   return loader;
 }
 
-// The code of the exception that a component throws; 0 for none.
+// The code of the exception that a component throws; CV_OK for none.
 template <class Body>
 int CodeOf(Body body) {
   try {
     body();
-    return 0;
+    return CV_OK;
   } catch (const kvsdk::core::CV_Common_Exception& error) {
     return error.code;
   }

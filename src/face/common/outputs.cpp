@@ -4,12 +4,14 @@
 #include <cmath>
 
 #include "base/errors.h"
+#include "cv_face.h"
 
 namespace kvsdk {
 
 float* Floats(const protector::ShadowBlob& blob, size_t count) {
   if (!blob.data || blob.element_type != sdk_cv::ELEMENT_TYPE_FLOAT || blob.count < count)
-    throw core::CV_Common_Exception("network output \"" + blob.name + "\" is missing or too small", -4);
+    throw core::CV_Common_Exception("network output \"" + blob.name + "\" is missing or too small",
+                                    CV_E_OPERATION_FAILED);
   return reinterpret_cast<float*>(blob.data.get());
 }
 

@@ -115,21 +115,21 @@ TEST(AttributeFace, RefusesSettingsThatDoNotFit) {
     int code;
     std::string categories = CategoriesText({{"a", 1, 2}});
   } cases[] = {
-      {R"(,"crop_size":[112,112],"crop_y_offset":53)", 0},
-      {R"(,"crop_size":[112,112],"crop_y_offset":54)", -1},
-      {R"(,"crop_size":[1e10,-1e10])", -1},
-      {R"(,"Resize":[0,8])", -1},
-      {R"(,"Resize":[8])", -8},
-      {R"(,"crop_size":[])", -8},
-      {R"(,"LayerNames":null)", -8},
-      {R"(,"channel":4,"is_int8":true)", -8},
-      {R"(,"is_RGB":true,"image_mean":[0,0],"image_std":[1,1,1])", -8},
-      {R"(,"is_RGB":true,"image_mean":[0,0,0],"image_std":[1,1,0])", -8},
-      {R"(,"channel":1,"image_mean":[0])", -8},
-      {", no json", -8},
-      {"", -8, "{}"},
-      {"", -8, CategoriesText({{"a", -1, 2}})},
-      {"", -4, CategoriesText({{"a", 1, 3}})},
+      {R"(,"crop_size":[112,112],"crop_y_offset":53)", CV_OK},
+      {R"(,"crop_size":[112,112],"crop_y_offset":54)", CV_E_INVALID_ARGUMENT},
+      {R"(,"crop_size":[1e10,-1e10])", CV_E_INVALID_ARGUMENT},
+      {R"(,"Resize":[0,8])", CV_E_INVALID_ARGUMENT},
+      {R"(,"Resize":[8])", CV_E_MODEL_FAILED},
+      {R"(,"crop_size":[])", CV_E_MODEL_FAILED},
+      {R"(,"LayerNames":null)", CV_E_MODEL_FAILED},
+      {R"(,"channel":4,"is_int8":true)", CV_E_MODEL_FAILED},
+      {R"(,"is_RGB":true,"image_mean":[0,0],"image_std":[1,1,1])", CV_E_MODEL_FAILED},
+      {R"(,"is_RGB":true,"image_mean":[0,0,0],"image_std":[1,1,0])", CV_E_MODEL_FAILED},
+      {R"(,"channel":1,"image_mean":[0])", CV_E_MODEL_FAILED},
+      {", no json", CV_E_MODEL_FAILED},
+      {"", CV_E_MODEL_FAILED, "{}"},
+      {"", CV_E_MODEL_FAILED, CategoriesText({{"a", -1, 2}})},
+      {"", CV_E_OPERATION_FAILED, CategoriesText({{"a", 1, 3}})},
   };
   for (const auto& [settings, code, categories] : cases) {
     AttributeValues values(5);
@@ -143,11 +143,11 @@ TEST(AttributeTrevask, NeedsAFeatureThatHoldsAllCategories) {
     std::vector<Category> categories;
     int values, code;
   } cases[] = {
-      {{}, 1, 0},
-      {{{"a", 0, 99}, {"b", 100, 101}}, 102, 0},
-      {{{"a", 0, 99}, {"b", 100, 101}}, 101, -8},
-      {{{"a", 10, 20}}, 20, -8},
-      {{{"a", 0, 1}, {"empty", 10, 9}}, 5, -8},
+      {{}, 1, CV_OK},
+      {{{"a", 0, 99}, {"b", 100, 101}}, 102, CV_OK},
+      {{{"a", 0, 99}, {"b", 100, 101}}, 101, CV_E_MODEL_FAILED},
+      {{{"a", 10, 20}}, 20, CV_E_MODEL_FAILED},
+      {{{"a", 0, 1}, {"empty", 10, 9}}, 5, CV_E_MODEL_FAILED},
   };
   const TestImage image = Ramps();
   for (const auto& [categories, values, code] : cases) {
@@ -167,10 +167,10 @@ TEST(AttributeTrevask, NeedsTablesForABeautyExtractor) {
     std::string tables;
     int code;
     float value = 0;
-  } cases[] = {{"attractive", adults + ",\"child\":" + eleven + "}", 0, 25.499f},
-               {"attractive", adults + "}", -8},
-               {"attractive", "", -8},
-               {"", "", 0, 2.5}};
+  } cases[] = {{"attractive", adults + ",\"child\":" + eleven + "}", CV_OK, 25.499f},
+               {"attractive", adults + "}", CV_E_MODEL_FAILED},
+               {"attractive", "", CV_E_MODEL_FAILED},
+               {"", "", CV_OK, 2.5}};
   const TestImage image = Ramps();
   for (const auto& [calculator, tables, code, value] : cases) {
     AttributePackage package = TrevaskPackage(

@@ -90,7 +90,7 @@ TEST(FeatureComparator, MapsScoresByItsPackage) {
   for (float y : {0.f, 100.f}) table->add_threshold_dst(y);
   FeatureSet* handle = nullptr;
   ASSERT_EQ(cv_common_feature_comparator_create_from_file(PackageOnDisk(package.Tar(), "normal").path.c_str(), &handle),
-            0);
+            CV_OK);
   float mapped = 0;
   EXPECT_EQ(cv_common_feature_comparator_map_score(handle, 0.375f, &mapped), CV_OK);
   EXPECT_EQ(mapped, 25);
@@ -120,7 +120,11 @@ TEST(FeatureComparator, BlendsByTheScore) {
     int code;
     float x = 1, y = 0;  // untouched
   } cases[] = {
-      {0.5, 0.75, {0, 2}, 0, 0.6f, 0.8f}, {0.5, 0.4f, {0, 2}, 0}, {0.5, 0.75, {0, 2, 0}, -1}, {1, 0.75, {0, 2}, -4}};
+      {0.5, 0.75, {0, 2}, CV_OK, 0.6f, 0.8f},
+      {0.5, 0.4f, {0, 2}, CV_OK},
+      {0.5, 0.75, {0, 2, 0}, CV_E_INVALID_ARGUMENT},
+      {1, 0.75, {0, 2}, CV_E_OPERATION_FAILED},
+  };
   for (const auto& [base, score, seen, code, x, y] : cases) {
     configure(CV_FEATURE_UPDATE_BASE_SCORE, base);
     const FeaturePtr kept = Feature({1, 0});

@@ -71,7 +71,8 @@ TEST(FeaturePatches, LieInAWindowThatShrinksAtTheEdges) {
                                         .final_width = w};
     const TestImage image = Ramps(width, height);
     Bytes planes(2 * w * h);
-    ASSERT_EQ(Engine().crop_by_config(&image, planes.data(), entry), window.right ? 0 : -1) << width << " " << offset;
+    ASSERT_EQ(Engine().crop_by_config(&image, planes.data(), entry), window.right ? CV_OK : CV_E_INVALID_ARGUMENT)
+        << width << " " << offset;
     if (!window.right) continue;
     EXPECT_THAT((std::array<int, 4>{planes[0], planes[w * h], planes[w * h - 1] + 1, planes.back() + 1}),
                 ElementsAre(window.left, window.top, window.right, window.bottom));
@@ -112,7 +113,7 @@ TEST(FeaturePatches, HoldTheChannelsThatAreAskedFor) {
     engine.input_tensor_type = tensor_type;
     engine.configs = {{.net_name = "", .crop_size = 2, .final_size = 2, .channel = channels, .final_width = 2}};
     std::vector<Engine::patch2d> patches;
-    ASSERT_EQ(engine.CropPatches(&images, patches), first.empty() ? -1 : 0) << channels;
+    ASSERT_EQ(engine.CropPatches(&images, patches), first.empty() ? CV_E_INVALID_ARGUMENT : CV_OK) << channels;
     if (first.empty()) continue;
     std::vector<float> expected = first, bytes;
     for (float value : first) expected.push_back(value + 100);

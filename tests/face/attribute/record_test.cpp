@@ -130,15 +130,15 @@ TEST(FeatureRecord, IsComparedPlainOrPermuted) {
     int code;
     float score = 9;  // untouched
   } cases[] = {
-      {Plain({1, 2}), Plain({3, -4}), 0, -5},
-      {Plain({1}), Permuted({1}), 0, 0.998046875f},
-      {Permuted({1}), Permuted({1}), 0, 0.99609375f},
-      {Permuted({1, 0}), Permuted({-1, 0}), 0, -0.99609375f},
-      {Permuted({}), Permuted({}), 0, 0},
-      {Plain({1}), Plain({1}, 10003), -1},
-      {Plain({1}), Plain({1, 1}), -1},
-      {Permuted({1}), Permuted({1, 1}), -1},
-      {Plain({1}), nullptr, -1},
+      {Plain({1, 2}), Plain({3, -4}), CV_OK, -5},
+      {Plain({1}), Permuted({1}), CV_OK, 0.998046875f},
+      {Permuted({1}), Permuted({1}), CV_OK, 0.99609375f},
+      {Permuted({1, 0}), Permuted({-1, 0}), CV_OK, -0.99609375f},
+      {Permuted({}), Permuted({}), CV_OK, 0},
+      {Plain({1}), Plain({1}, 10003), CV_E_INVALID_ARGUMENT},
+      {Plain({1}), Plain({1, 1}), CV_E_INVALID_ARGUMENT},
+      {Permuted({1}), Permuted({1, 1}), CV_E_INVALID_ARGUMENT},
+      {Plain({1}), nullptr, CV_E_INVALID_ARGUMENT},
       {Plain({1}), damaged(), kNoFeatureStep},
       {Permuted({1}), damaged(), kNoFeatureStep},
   };

@@ -25,8 +25,8 @@ struct View {
 
 TEST(FollowedFace, KeepsItsIdentityUntilItLeaves) {
   Package aligner, matcher;
-  ASSERT_EQ(aligner.Open(protector::kAligner106Package), 0);
-  ASSERT_EQ(matcher.Open(protector::kTemplatePackage), 0);
+  ASSERT_EQ(aligner.Open(protector::kAligner106Package), CV_OK);
+  ASSERT_EQ(matcher.Open(protector::kTemplatePackage), CV_OK);
   const auto tracker = TrackerTemplateFacialFactory(aligner.get(), matcher.get(), 0).Create();
   const View first = {60, 20, 100};
   const Photo photo = first.Show();

@@ -22,7 +22,7 @@ class FakeAligner : public AlignerBase {
                          landmarks_result** results) override {
     boxes = rects;
     angles = degrees;
-    if (fails) throw core::CV_Common_Exception(-4);
+    if (fails) throw core::CV_Common_Exception(CV_E_OPERATION_FAILED);
     for (size_t i = 0; i < rects.size(); ++i) {
       const CentredBox box(rects[i]);
       const auto radians = static_cast<float>(Radians(turn));
