@@ -7,7 +7,7 @@ namespace kvsdk {
 
 class AlignerDeep final : public NetworkAligner {
  public:
-  // Throws CV_Common_Exception with code -8 when the package does not serve.
+  // Throws CV_Common_Exception with code CV_E_MODEL_FAILED when the package does not serve.
   explicit AlignerDeep(protector::ModelLoader& loader);
 
   float GetAlignThreshold() override { return align_threshold; }

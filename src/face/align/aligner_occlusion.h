@@ -11,7 +11,7 @@ namespace kvsdk {
 
 class AlignerOcclusion final : public NetworkAligner {
  public:
-  // Throws CV_Common_Exception with code -8 when the package does not serve.
+  // Throws CV_Common_Exception with code CV_E_MODEL_FAILED when the package does not serve.
   AlignerOcclusion(protector::ModelLoader& loader, int top_layer_switch);
 
   int GetPointsCount() override { return total_count_; }
@@ -28,7 +28,7 @@ class AlignerOcclusion final : public NetworkAligner {
     kPointCount = 3,
     kStagedRun = 16,
   };
-  // Returns -1 for another key or value, else 0 and the value in force.
+  // Returns CV_E_INVALID_ARGUMENT for another key or value, else CV_OK and the value in force.
   int SetConfig(int key, uint32_t value, uint32_t* effective);
   int GetConfig(Key key) const;  // not the number of points
 

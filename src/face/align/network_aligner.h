@@ -27,7 +27,8 @@ class NetworkAligner : public AlignerBase {
 
   explicit NetworkAligner(const char* name) : name_(name) {}
 
-  // Takes the network "align" out of the package. Throws CV_Common_Exception -8 when it does not serve.
+  // Takes the network "align" out of the package. Throws CV_Common_Exception with code CV_E_MODEL_FAILED when it does
+  // not serve.
   void LoadAlignNetwork(protector::ModelLoader& loader);
 
   // Runs the network on `count` crops and writes landmarks in pixels of the crops.

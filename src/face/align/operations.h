@@ -1,5 +1,6 @@
 // The aligners as flat functions over C records. Result arrays go back through the release function; it is the same for
-// all aligners. A missing handle gives -2, any other missing argument -1, a refused image its code.
+// all aligners. A missing handle gives CV_E_INVALID_HANDLE, any other missing argument CV_E_INVALID_ARGUMENT, a refused
+// image its code.
 #pragma once
 
 #include "cv_face.h"

@@ -14,7 +14,7 @@ class AttributeTrevask : public kvsdk::AttributeBase {
  public:
   cv_result_t Init(protector::ModelLoader& loader) override;
 
-  // -8 when the feature is too short for the categories. Of a batch, Detect answers for the first image.
+  // CV_E_MODEL_FAILED when the feature is too short for the categories. Of a batch, Detect answers for the first image.
   cv_result_t Detect(const cv_image_t* image, kvsdk::AttributeValues& results) override;
   cv_result_t DetectBatch(const cv_image_t* images, std::vector<kvsdk::AttributeValues>& results) override;
 

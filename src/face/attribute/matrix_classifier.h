@@ -37,11 +37,13 @@ struct MatrixAttributeClassifier {
   std::vector<std::string> categories;  // those with labels
 };
 
-// A null classifier gives -2, any other null pointer -1, a package that does not serve -8.
+// A null classifier gives CV_E_INVALID_HANDLE, any other null pointer CV_E_INVALID_ARGUMENT, a package that does not
+// serve CV_E_MODEL_FAILED.
 cv_result_t cv_matrix_face_attribute_create(protector::ModelLoader* model, MatrixAttributeClassifier** classifier);
 void cv_matrix_face_attribute_destroy(MatrixAttributeClassifier* classifier);
 
-// A BGR888 frame reaches the network as three planes, a GRAY8 or RGBA8888 frame as one. -4 when the run fails.
+// A BGR888 frame reaches the network as three planes, a GRAY8 or RGBA8888 frame as one. CV_E_OPERATION_FAILED when the
+// run fails.
 cv_result_t cv_matrix_face_attribute_classify(MatrixAttributeClassifier* classifier, const cv_image_t* image,
                                               const cv_face_landmarks_t* landmarks, int face_count,
                                               cv_matrix_attribute_result_t** result);

@@ -1,5 +1,5 @@
 // The attribute classifiers as C functions, with their values as C records. They take no lock. A null classifier gives
-// -2, any other null pointer -1.
+// CV_E_INVALID_HANDLE, any other null pointer CV_E_INVALID_ARGUMENT.
 #pragma once
 
 #include <memory>
@@ -27,7 +27,8 @@ struct cv_attribute_result_t {
   int32_t category_count;
 };
 
-// -8 when the package does not serve. The forms with a path choose no engine, so the package has to bring its networks.
+// CV_E_MODEL_FAILED when the package does not serve. The forms with a path choose no engine, so the package has to
+// bring its networks.
 cv_result_t cv_face_attribute_create(protector::ModelLoader* loader, kvsdk::AttributeFace** out);
 cv_result_t cv_face_attribute_create_from_path(const char* path, kvsdk::AttributeFace** out);
 cv_result_t cv_face_attribute_trevask_create(protector::ModelLoader* loader, kvsdk::AttributeBase** out);

@@ -61,17 +61,19 @@ kvsdk::landmarks_result FromRecord(const cv_face_landmarks_t& record, const std:
 // the extra record is not copied.
 void DeepCopyLandmarks(const cv_face_landmarks_t& source, cv_face_landmarks_t& destination);
 
-// Multiplies the coordinates of a block of 106 points; -1 for any other.
+// Multiplies the coordinates of a block of 106 points; CV_E_INVALID_ARGUMENT for any other.
 cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale);
 
 // What functions for some sets of landmarks answer to a set of another size.
 inline constexpr cv_result_t kUnsupportedPointCount = static_cast<cv_result_t>(0x81a10001);
 
-// Distance between the eye centres of a set of 21 or 106 points; -1 for another count or a null pointer.
+// Distance between the eye centres of a set of 21 or 106 points; CV_E_INVALID_ARGUMENT for another count or a null
+// pointer.
 cv_result_t cv_face_eye_distance(const cv_point2_t* points, int count, float* distance);
 
-// Simple tests of a face; *flag becomes 1 or 0, and a null pointer gives -1. Of 106 points: whether both eyes, or the
-// lips, are open by at least `threshold` eye distances. Of a pose: whether no angle is beyond its limit.
+// Simple tests of a face; *flag becomes 1 or 0, and a null pointer gives CV_E_INVALID_ARGUMENT. Of 106 points: whether
+// both eyes, or the lips, are open by at least `threshold` eye distances. Of a pose: whether no angle is beyond its
+// limit.
 cv_result_t cv_face_eyes_open(const cv_point2_t* points, int* flag, float threshold);
 cv_result_t cv_face_mouth_open(const cv_point2_t* points, int* flag, float threshold);
 cv_result_t cv_face_pose_frontal(const cv_pose_t* pose, int* flag, float max_yaw, float max_pitch, float max_roll);

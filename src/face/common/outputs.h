@@ -9,7 +9,7 @@
 namespace kvsdk {
 
 // The values of a blob that must hold at least `count` floats. Ask for all that will be read. A shorter one is an error
-// of the package: CV_Common_Exception with code -4.
+// of the package: CV_Common_Exception with code CV_E_OPERATION_FAILED.
 float* Floats(const protector::ShadowBlob& blob, size_t count);
 
 // The answers for a batch: each face has its equal share of the values, at least `needed`.

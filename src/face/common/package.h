@@ -64,7 +64,8 @@ inline bool ReadMeanPose(const Json& value, std::vector<imgbase::Point_<float>>&
   return Holds(!value.IsNull(), R"(!json["mean_pose"].is_null())") && ReadPoints(value, points);
 }
 
-// For components that are set up by Init: -1 for a missing argument, -8 when the package does not serve.
+// For components that are set up by Init: CV_E_INVALID_ARGUMENT for a missing argument, CV_E_MODEL_FAILED when the
+// package does not serve.
 template <class Component, class Base>
 int CreateFromPackage(protector::ModelLoader* loader, Base** out) {
   if (!loader || !out) return CV_E_INVALID_ARGUMENT;

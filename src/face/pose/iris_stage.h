@@ -19,8 +19,9 @@ class AlignmentLandmarkIris final : public AlignmentLandmarkBase {
 
 }  // namespace kvsdk
 
-// The stage as flat functions. A missing stage gives -2, any other missing argument and fewer than 106 points -1, a
-// refused image its code, and a failure of the stage -4. The result goes back through ReleaseLandmarks.
+// The stage as flat functions. A missing stage gives CV_E_INVALID_HANDLE, any other missing argument and fewer than 106
+// points CV_E_INVALID_ARGUMENT, a refused image its code, and a failure of the stage CV_E_OPERATION_FAILED. The result
+// goes back through ReleaseLandmarks.
 int cv_common_alignment_landmark_iris_create(protector::ModelLoader* loader, kvsdk::AlignmentLandmarkBase** stage);
 int cv_common_alignment_landmark_iris_set_flag(kvsdk::AlignmentLandmarkBase* stage, unsigned value);
 int cv_common_alignment_iris_align(kvsdk::AlignmentLandmarkBase* stage, const cv_image_t* image,

@@ -71,8 +71,8 @@ class AlignmentLandmarkMouthMask final : public AlignmentLandmarkMouth {
 
 }  // namespace kvsdk
 
-// The mask as flat functions. A missing stage gives -2, any other missing argument and another number of points -1, a
-// refused image its code, and a failure of the stage -4.
+// The mask as flat functions. A missing stage gives CV_E_INVALID_HANDLE, any other missing argument and another number
+// of points CV_E_INVALID_ARGUMENT, a refused image its code, and a failure of the stage CV_E_OPERATION_FAILED.
 int cv_common_alignment_mouth_mask_create(protector::ModelLoader* loader, kvsdk::AlignmentLandmarkMouthMask** stage);
 int cv_common_alignment_get_mask_affine_mat(kvsdk::AlignmentLandmarkMouthMask* stage, const cv_image_t* image,
                                             const cv_extra_landmarks_t* landmarks, int key, cv_image_t* map,

@@ -19,7 +19,8 @@ class PatchNetwork {
   using Blobs = std::vector<protector::ShadowBlob>;
   using Crops = std::vector<imgbase::CropTransformPair>;
 
-  // Throws CV_Common_Exception with code -8 when the package has no network of this name that takes squares.
+  // Throws CV_Common_Exception with code CV_E_MODEL_FAILED when the package has no network of this name that takes
+  // squares.
   PatchNetwork(protector::ModelLoader& package, const char* name);
 
   // All faces in one run: at least one, in an image that CheckImage has passed.
@@ -35,11 +36,11 @@ class PatchNetwork {
 // How far faces are turned.
 class Pose {
  public:
-  // Throws CV_Common_Exception with code -8 when the package does not serve.
+  // Throws CV_Common_Exception with code CV_E_MODEL_FAILED when the package does not serve.
   explicit Pose(protector::ModelLoader& package);
 
   // Corrects the angles where the network is sure of another one. After any result but 0, and after an exception for a
-  // failed network, they are as before. Without faces -1.
+  // failed network, they are as before. Without faces CV_E_INVALID_ARGUMENT.
   int GetRoll(const cv_image_t* image, const std::vector<cv_rect_t>& rects, std::vector<float>& degrees) const;
 
  private:
@@ -58,7 +59,7 @@ struct refine_result {
 
 class Refine {
  public:
-  // Throws CV_Common_Exception with code -8 when the package does not serve.
+  // Throws CV_Common_Exception with code CV_E_MODEL_FAILED when the package does not serve.
   explicit Refine(protector::ModelLoader& package);
 
   // One result per face. Codes and exceptions as those of Pose::GetRoll.

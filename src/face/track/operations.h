@@ -1,6 +1,6 @@
 // The frame-level trackers as flat functions over C records: one set for the three kinds of results, with the names of
-// each kind below. A missing handle gives -2, any other missing argument -1. What a network or an image gets wrong
-// while running is thrown.
+// each kind below. A missing handle gives CV_E_INVALID_HANDLE, any other missing argument CV_E_INVALID_ARGUMENT. What a
+// network or an image gets wrong while running is thrown.
 #pragma once
 
 #include "face/track/frame_tracker.h"
@@ -82,13 +82,14 @@ struct TrackerOperations {
                               const Record* const* given, Record** out, int* count);
   static void Release(Record* records, int count);
 
-  // Replaces the faces. -1 for a record that does not hold what it says; nothing has changed then.
+  // Replaces the faces. CV_E_INVALID_ARGUMENT for a record that does not hold what it says; nothing has changed then.
   static int SetTargets(Tracker* tracker, int detect_next, const Record* records, int count);
   static int RemoveTargets(Tracker* tracker, int detect_next, const int* ids, int count);
   // Null: all detections count.
   static int SetSelector(Tracker* tracker, Selector selector);
 
-  // Settings by TrackerKey; `in_force` may be null. -1 for another key or value, -2 when the tracker has no such thing.
+  // Settings by TrackerKey; `in_force` may be null. CV_E_INVALID_ARGUMENT for another key or value, CV_E_INVALID_HANDLE
+  // when the tracker has no such thing.
   static int Config(Tracker* tracker, int key, int value, int* in_force);
   static int GetConfig(Tracker* tracker, int key, int* value);
 };
@@ -120,8 +121,8 @@ int cv_common_tracking_template_universal_create_from_path(const char* pose_path
 // Of any kind.
 void cv_common_tracking_compact_destroy(kvsdk::FrameTracker* tracker);
 void cv_common_tracking_compact_reset(kvsdk::FrameTracker* tracker, int detect_next);  // forgets the faces
-// Frames are then no longer copied for the detection thread; each is handed to `release` when it is done with. -2 for a
-// tracker without such a thread.
+// Frames are then no longer copied for the detection thread; each is handed to `release` when it is done with.
+// CV_E_INVALID_HANDLE for a tracker without such a thread.
 int cv_common_tracking_compact_set_callback(kvsdk::FrameTracker* tracker, void (*release)(cv_image_t* frame));
 
 using FacialOperations = kvsdk::TrackerOperations<kvsdk::template_facial_result>;

@@ -18,7 +18,7 @@ namespace kvsdk {
 // states and angles as they were. A network that does not fit or fails throws CV_Common_Exception.
 class TemplateCore {
  public:
-  // Throws CV_Common_Exception with code -8 when the package does not serve.
+  // Throws CV_Common_Exception with code CV_E_MODEL_FAILED when the package does not serve.
   explicit TemplateCore(protector::ModelLoader& package);
 
   // Takes the look of each box, turned by its angle in degrees. States that are there already keep what does not come

@@ -23,7 +23,8 @@ RotatedFaceRect GetRotatedFaceRect(const AlignerBase::Points& mean_pose, const s
 
 class TrackerTemplateFacial final : public TrackerTemplateBase<template_facial_result> {
  public:
-  // Throws CV_Common_Exception with code -8 for an aligner without a mean pose that its landmarks can be fitted to.
+  // Throws CV_Common_Exception with code CV_E_MODEL_FAILED for an aligner without a mean pose that its landmarks can be
+  // fitted to.
   TrackerTemplateFacial(std::unique_ptr<AlignerBase> aligner, std::unique_ptr<TemplateCore> core);
 
   int AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,

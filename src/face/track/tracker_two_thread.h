@@ -19,7 +19,7 @@ class TrackerTwoThread final : public TrackerAbstract<R> {
  public:
   using Targets = typename TrackerAbstract<R>::Targets;
 
-  // Throws CV_Common_Exception with code -3 when no thread can be started.
+  // Throws CV_Common_Exception with code CV_E_OUT_OF_MEMORY when no thread can be started.
   TrackerTwoThread(std::unique_ptr<TrackerBase<R>> tracker, std::unique_ptr<TrackerBase<R>> thread_tracker,
                    FaceSearch search, bool by_deadline);
   ~TrackerTwoThread() override;

@@ -62,15 +62,16 @@ class FeatureSet {
 
 }  // namespace kvsdk
 
-// A null handle gives -2, any other null pointer and an unknown parameter -1, a package that does not serve -8.
+// A null handle gives CV_E_INVALID_HANDLE, any other null pointer and an unknown parameter CV_E_INVALID_ARGUMENT, a
+// package that does not serve CV_E_MODEL_FAILED.
 cv_result_t cv_common_feature_comparator_create(protector::ModelLoader* loader, kvsdk::FeatureSet** out);
 cv_result_t cv_common_feature_comparator_create_from_file(const char* path, kvsdk::FeatureSet** out);
 void cv_common_feature_comparator_destroy(kvsdk::FeatureSet* handle);
 
 cv_result_t cv_common_feature_comparator_map_score(const kvsdk::FeatureSet* handle, float score, float* out);
 
-// Blends `seen` into `kept` and normalises that. Both are plain and of one size, else -1; -4 when the blend has no
-// length. After a failure `kept` is as it was.
+// Blends `seen` into `kept` and normalises that. Both are plain and of one size, else CV_E_INVALID_ARGUMENT;
+// CV_E_OPERATION_FAILED when the blend has no length. After a failure `kept` is as it was.
 cv_result_t cv_common_feature_comparator_update_feature(const kvsdk::FeatureSet* handle, cv_feature_header_t* kept,
                                                         const cv_feature_header_t* seen, float score);
 

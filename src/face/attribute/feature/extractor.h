@@ -1,5 +1,5 @@
-// The feature engine as C functions that hand out feature records. They take no lock. A null handle gives -2, any other
-// null pointer -1.
+// The feature engine as C functions that hand out feature records. They take no lock. A null handle gives
+// CV_E_INVALID_HANDLE, any other null pointer CV_E_INVALID_ARGUMENT.
 #pragma once
 
 #include <memory>
@@ -7,8 +7,9 @@
 #include "face/attribute/feature/engine.h"
 #include "face/attribute/feature/record.h"
 
-// With a package, *slot takes the new handle (-8 when the package does not serve). Without, *out takes one that is made
-// from the package of the handle *slot (-4 when that is closed). A missing pointer gives -4 here.
+// With a package, *slot takes the new handle (CV_E_MODEL_FAILED when the package does not serve). Without, *out takes
+// one that is made from the package of the handle *slot (CV_E_OPERATION_FAILED when that is closed). A missing pointer
+// gives CV_E_OPERATION_FAILED here.
 cv_result_t cv_common_feature_extractor_create(protector::ModelLoader* model, verif_engine::Engine** slot,
                                                verif_engine::Engine** out);
 cv_result_t cv_common_feature_extractor_create_from_model(protector::ModelLoader* model, verif_engine::Engine** out);
@@ -21,8 +22,9 @@ struct FeatureExtractorDeleter {
 };
 using FeatureExtractorPtr = std::unique_ptr<verif_engine::Engine, FeatureExtractorDeleter>;
 
-// A record for each face image of a batch: plain, or normalised and permuted. -4 when the images do not fit the
-// package, and when a feature cannot be normalised; in that second case the array is the caller's all the same.
+// A record for each face image of a batch: plain, or normalised and permuted. CV_E_OPERATION_FAILED when the images do
+// not fit the package, and when a feature cannot be normalised; in that second case the array is the caller's all the
+// same.
 cv_result_t cv_common_feature_extractor_extract(verif_engine::Engine* handle, const cv_image_t* images, int permute,
                                                 cv_feature_header_t*** records);
 // The same for one image. After a failure there is no record.

@@ -74,5 +74,5 @@ constexpr float ValueOfName(int name) {
 
 // In place. It does not ask whether the record is permuted already.
 cv_result_t cv_common_feature_permute(cv_feature_header_t* record);
-// A new plain record; -1 for one that is plain or holds nothing.
+// A new plain record; CV_E_INVALID_ARGUMENT for one that is plain or holds nothing.
 cv_result_t cv_common_feature_depermute(const cv_feature_header_t* record, cv_feature_header_t** out);

@@ -22,8 +22,10 @@ class CosineDistance : public recognition::DistanceBase {
 
 }  // namespace kvsdk
 
-// Brings a plain record to the length 1. -4, and no change, when it has no length that is positive and finite.
+// Brings a plain record to the length 1. CV_E_OPERATION_FAILED, and no change, when it has no length that is positive
+// and finite.
 cv_result_t cv_common_feature_normalize(cv_feature_header_t* record);
 
-// Of two records, plain or permuted, as they are. -1 unless they have the same model version and size.
+// Of two records, plain or permuted, as they are. CV_E_INVALID_ARGUMENT unless they have the same model version and
+// size.
 cv_result_t cv_common_feature_compare(const cv_feature_header_t* a, const cv_feature_header_t* b, float* score);
