@@ -45,7 +45,7 @@ class AlignerOcclusion final : public NetworkAligner {
   bool HasSecondStage() const { return !is_int8 && !align_from.empty(); }
   bool StopsAtTopLayer() const { return top_layer_switch_ && !top_layer.empty(); }
 
-  // Which output tells what: the points are output 0, and those that the package lacks take no place.
+  // Which output of the network tells what. The points are output 0; what the package lacks takes no place.
   int ScoreOutput() const { return 1; }
   int OcclusionOutput() const { return ScoreOutput() + has_score; }
   int EyesOutput() const { return OcclusionOutput() + has_occlusion; }
