@@ -104,8 +104,8 @@ std::vector<Point_<float>> FirstPoints(const std::vector<Point3f>& points, size_
 
 }  // namespace
 
-CropTransformPair SimilarityToMeanPose(const std::vector<Point3f>& landmarks,
-                                       const std::vector<Point_<float>>& mean_pose) {
+CropTransformPair EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks,
+                                               const std::vector<Point_<float>>& mean_pose) {
   const size_t n = std::min(landmarks.size(), mean_pose.size());
   CropTransformPair pair;
   imgbase::findNonreflectiveSimilarity(FirstPoints(landmarks, n).data(), mean_pose.data(), static_cast<int>(n),
@@ -113,8 +113,8 @@ CropTransformPair SimilarityToMeanPose(const std::vector<Point3f>& landmarks,
   return pair;
 }
 
-CropTransformPair PerspectiveToMeanPose(const std::vector<Point3f>& landmarks,
-                                        const std::vector<Point_<float>>& mean_pose) {
+CropTransformPair EstimatePerspectiveToMeanPose(const std::vector<Point3f>& landmarks,
+                                                const std::vector<Point_<float>>& mean_pose) {
   const size_t n = std::min(landmarks.size(), mean_pose.size());
   CropTransformPair pair;
   imgbase::findPerspectiveTransform({mean_pose.begin(), mean_pose.begin() + n}, FirstPoints(landmarks, n),

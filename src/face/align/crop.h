@@ -34,10 +34,10 @@ protector::ShadowBlob ToIntegers(const float* values, const protector::ShadowBlo
 
 // The crops that carry landmarks onto the mean pose, over as many points as the shorter list has: turned and scaled, or
 // for aligners whose crop may lean.
-imgbase::CropTransformPair SimilarityToMeanPose(const std::vector<Point3f>& landmarks,
-                                                const std::vector<imgbase::Point_<float>>& mean_pose);
-imgbase::CropTransformPair PerspectiveToMeanPose(const std::vector<Point3f>& landmarks,
-                                                 const std::vector<imgbase::Point_<float>>& mean_pose);
+imgbase::CropTransformPair EstimateSimilarityToMeanPose(const std::vector<Point3f>& landmarks,
+                                                        const std::vector<imgbase::Point_<float>>& mean_pose);
+imgbase::CropTransformPair EstimatePerspectiveToMeanPose(const std::vector<Point3f>& landmarks,
+                                                         const std::vector<imgbase::Point_<float>>& mean_pose);
 
 // Takes the candidate when it moves the corners of the crop by more than `threshold` diagonals. A crop that stays where
 // it is shows the network the same pixels, and the landmarks stand still.

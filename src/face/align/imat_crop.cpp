@@ -21,6 +21,11 @@ constexpr struct {
     {sdk_cv::PIX_FMT_BGRA, {127, 127, 127, 255}},
 };
 
+struct PatchFormat {
+  int width, height;
+  cv_pixel_format format;
+};
+
 // `place(i)` sets transform i.
 template <class Place>
 std::unique_ptr<float[]> CropBatch(const sdk_cv::IMat& image, size_t count, const PatchFormat& wanted,
@@ -53,35 +58,35 @@ std::unique_ptr<float[]> CropBatch(const sdk_cv::IMat& image, size_t count, cons
 
 }  // namespace
 
-std::unique_ptr<float[]> CropFacesByAngle(const sdk_cv::IMat& image, const std::vector<cv_rect_t>& rects,
-                                          const std::vector<float>& degrees, float ratio, const PatchFormat& patch,
-                                          CropTransformPair* transforms) {
+std::unique_ptr<float[]> FastCropFacesByAngle(const sdk_cv::IMat& image, const std::vector<cv_rect_t>& rects,
+                                              const std::vector<float>& degrees, int input_width, int input_height,
+                                              cv_pixel_format format, CropTransformPair* transforms, float ratio) {
   base::Assert(rects.size() == degrees.size(), "rects.size() == degrees.size()");
-  base::Assert(patch.width == patch.height, "input_width == input_height");
-  return CropBatch(image, rects.size(), patch, transforms, [&](size_t i) {
+  base::Assert(input_width == input_height, "input_width == input_height");
+  return CropBatch(image, rects.size(), {input_width, input_height, format}, transforms, [&](size_t i) {
     const auto [l, t, r, b] = rects[i];
     const auto middle = [](int a, int b) { return static_cast<float>((int64_t{a} + b) / 2); };
     const int64_t side = std::max<int64_t>({int64_t{r} - l, int64_t{b} - t, 1});
     transforms[i] =
-        TurnedSquare({middle(l, r), middle(t, b)}, static_cast<float>(side) * (2 * ratio + 1), degrees[i], patch.width);
+        TurnedSquare({middle(l, r), middle(t, b)}, static_cast<float>(side) * (2 * ratio + 1), degrees[i], input_width);
   });
 }
 
-std::unique_ptr<float[]> CropFacesByOrientation(const sdk_cv::IMat& image, const std::vector<cv_rect_t>& rects,
-                                                int orientation, float ratio, const PatchFormat& patch,
-                                                CropTransformPair* transforms) {
-  return CropBatch(image, rects.size(), patch, transforms, [&](size_t i) {
-    transforms[i] = imgbase::CropRectTransform(Widen(rects[i], ratio), patch.width, patch.height, orientation);
+std::unique_ptr<float[]> FastCropFacesByOrientation(const sdk_cv::IMat& image, const std::vector<cv_rect_t>& rects,
+                                                    int input_width, int input_height, cv_pixel_format format,
+                                                    CropTransformPair* transforms, int orientation, float ratio) {
+  return CropBatch(image, rects.size(), {input_width, input_height, format}, transforms, [&](size_t i) {
+    transforms[i] = imgbase::CropRectTransform(Widen(rects[i], ratio), input_width, input_height, orientation);
   });
 }
 
-std::unique_ptr<float[]> CropFacesByLandmarks(const sdk_cv::IMat& image,
-                                              const std::vector<std::vector<Point3f>>& landmarks,
-                                              const std::vector<imgbase::Point_<float>>& mean_shape, bool similarity,
-                                              float threshold, const PatchFormat& patch,
-                                              CropTransformPair* transforms) {
-  const auto fit = similarity ? SimilarityToMeanPose : PerspectiveToMeanPose;
-  return CropBatch(image, landmarks.size(), patch, transforms, [&](size_t i) {
-    UpdateTransformIfMoved(transforms[i], fit(landmarks[i], mean_shape), patch.width, patch.height, threshold);
+std::unique_ptr<float[]> FastCropFacesByLandmarks(const sdk_cv::IMat& image,
+                                                  const std::vector<std::vector<Point3f>>& landmarks,
+                                                  const std::vector<imgbase::Point_<float>>& mean_shape,
+                                                  int input_width, int input_height, cv_pixel_format format,
+                                                  CropTransformPair* transforms, bool similarity, float threshold) {
+  const auto fit = similarity ? EstimateSimilarityToMeanPose : EstimatePerspectiveToMeanPose;
+  return CropBatch(image, landmarks.size(), {input_width, input_height, format}, transforms, [&](size_t i) {
+    UpdateTransformIfMoved(transforms[i], fit(landmarks[i], mean_shape), input_width, input_height, threshold);
   });
 }

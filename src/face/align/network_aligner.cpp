@@ -82,7 +82,8 @@ void NetworkAligner::Align(const cv_image_t* image, landmarks_result** results, 
   Transforms crops;
   for (const landmarks_result* face : std::span(results, count)) {
     imgbase::CropTransformPair& crop = crops.emplace_back(PreviousTransform(*face));
-    UpdateTransformIfMoved(crop, SimilarityToMeanPose(face->points, mean_pose_), width_, height_, transform_threshold_);
+    UpdateTransformIfMoved(crop, EstimateSimilarityToMeanPose(face->points, mean_pose_), width_, height_,
+                           transform_threshold_);
   }
   Run(image, crops, results);
 }

@@ -4,7 +4,7 @@
 
 #include "network/fmath/fmath.h"
 #include "network/kernels/lanes.h"
-#include "network/oplib/conv/algorithm.h"
+#include "network/oplib/conv/convolution.h"
 #include "network/oplib/parallel.h"
 
 namespace oplib {
@@ -410,27 +410,15 @@ OpStatus correlation2d_forward(const OpContext*, const TensorDesc* search, const
   if (output->count == 0) return kSuccess;
   const GroupProduct product(*search, *filters, *output, groups);
   const int64_t rows = product.rows, depth = product.depth, pixels = product.pixels;
-  const conv::Conv group_conv = {.c = product.channels,
-                                 .outputs = rows,
-                                 .kernel_h = filters->height(),
-                                 .kernel_w = filters->width(),
-                                 .stride_h = 1,
-                                 .stride_w = 1,
-                                 .pad_h = 0,
-                                 .pad_w = 0,
-                                 .dilation_h = 1,
-                                 .dilation_w = 1,
-                                 .h = search->height(),
-                                 .w = search->width(),
-                                 .out_h = output->height(),
-                                 .out_w = output->width()};
   float* const scratch = static_cast<float*>(workspace);
   float* const columns = scratch + product.scratch_bytes / sizeof(float);
   for (int64_t n = 0; n < search->batch(); ++n) {
     const float* const image = src + n * search->image_size();
     const float* const own_filters = weights + n / (search->batch() / filters->batch()) * filters->image_size();
     for (int64_t group = 0; group < groups; ++group, dst += rows * pixels) {
-      Unfold(group_conv, image + group * product.channels * search->plane_size(), product.channels, columns);
+      convolution_im2col(image + group * product.channels * search->plane_size(), product.channels, search->height(),
+                         search->width(), filters->height(), filters->width(), 0, 0, 1, 1, 1, 1, output->height(),
+                         output->width(), columns);
       armGemmNN(1, rows, pixels, depth, depth, own_filters + group * rows * depth, pixels, columns, scratch, pixels,
                 dst, 1.f, 0.f);
     }

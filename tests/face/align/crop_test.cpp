@@ -29,7 +29,7 @@ TEST(Crops, AreWidenedByTheirOwnSides) {
 TEST(Crops, FitAllPointsOfTheMeanPose) {
   // A square whose upper side has slid to the right and the lower one to the left: turned back by 0.8 / 8.16.
   const std::vector<Point3f> landmarks = {{1.2f, 1, 0}, {-0.8f, 1, 0}, {-1.2f, -1, 0}, {0.8f, -1, 0}, {99, 99, 0}};
-  const imgbase::CropTransformPair crop = SimilarityToMeanPose(landmarks, {{1, 1}, {-1, 1}, {-1, -1}, {1, -1}});
+  const imgbase::CropTransformPair crop = EstimateSimilarityToMeanPose(landmarks, {{1, 1}, {-1, 1}, {-1, -1}, {1, -1}});
   EXPECT_NEAR(crop.image_to_crop[0], 8 / 8.16, 1e-5);
   EXPECT_NEAR(std::abs(crop.image_to_crop[1]), 0.8 / 8.16, 1e-5);
   EXPECT_NEAR(crop.image_to_crop[2], 0, 1e-5);

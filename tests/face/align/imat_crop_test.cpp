@@ -34,7 +34,6 @@ sdk_cv::IMat Picture(const Format& format) {
 }
 
 constexpr int kSide = 16, kPlane = kSide * kSide;
-constexpr PatchFormat kBgr = {kSide, kSide, CV_PIX_FMT_BGR888};
 
 // Every plane is a ramp with the deviation that 16 whole numbers have: along the rows or along the columns.
 void ExpectRamp(const float* plane, double step_x, double step_y, const std::string& name, double tolerance = 0.02) {
@@ -57,7 +56,7 @@ TEST(ImatCrop, CutsTheSameFromEveryFormat) {
       if (format.format != target && !sdk_cv::CanConvert(format.format, target)) continue;
       ++served;
       const auto turned =
-          CropFacesByAngle(image, {{14, 15, 22, 21}, {45, 24, 51, 32}}, {0, 90}, 0.5f, {kSide, kSide, patch}, pairs);
+          FastCropFacesByAngle(image, {{14, 15, 22, 21}, {45, 24, 51, 32}}, {0, 90}, kSide, kSide, patch, pairs, 0.5f);
       ExpectRamp(turned.get(), 1, 0, format.name);
       ExpectRamp(turned.get() + kPlane, 0, 1, format.name);
       ExpectRamp(turned.get() + 3 * kPlane, 0, -1, format.name);
@@ -67,7 +66,7 @@ TEST(ImatCrop, CutsTheSameFromEveryFormat) {
       EXPECT_NEAR(pairs[1].crop_to_image[2], 56, 1e-3);
     }
     if (!sdk_cv::CanConvert(format.format, sdk_cv::PIX_FMT_GRAY8)) continue;
-    const auto gray = CropFacesByAngle(image, {{10, 10, 26, 26}}, {0}, 0, {kSide, kSide, CV_PIX_FMT_GRAY8}, pairs);
+    const auto gray = FastCropFacesByAngle(image, {{10, 10, 26, 26}}, {0}, kSide, kSide, CV_PIX_FMT_GRAY8, pairs, 0);
     ExpectRamp(gray.get(), 0.114, 0.587, format.name, 0.3);  // by the weights of blue and green, in whole numbers
   }
   EXPECT_GE(served, 10);
@@ -79,7 +78,7 @@ TEST(ImatCrop, OutsideOfTheImageLiesMidGray) {
     sdk_cv::IMat image = Picture(format);
     std::fill_n(image.Data(), 60 * image.Steps()[1], 127);
     imgbase::CropTransformPair pair;
-    const auto patch = CropFacesByAngle(image, {{-8, -8, 8, 8}}, {0}, 0, kBgr, &pair);
+    const auto patch = FastCropFacesByAngle(image, {{-8, -8, 8, 8}}, {0}, kSide, kSide, CV_PIX_FMT_BGR888, &pair, 0);
     for (int i = 0; i < 3 * kPlane; ++i) ASSERT_EQ(patch[i], 0) << format.name << i;
   }
 }
@@ -88,13 +87,14 @@ TEST(ImatCrop, TurnsAndFollows) {
   const sdk_cv::IMat image = Picture(kFormats[0]);
   imgbase::CropTransformPair pair;
   // A quarter turn clockwise: the lower left corner comes to the upper left. One pixel lies outside of the patch.
-  const auto quarter = CropFacesByOrientation(image, {{10, 10, 26, 26}}, 90, 0, kBgr, &pair);
+  const auto quarter =
+      FastCropFacesByOrientation(image, {{10, 10, 26, 26}}, kSide, kSide, CV_PIX_FMT_BGR888, &pair, 90, 0);
   ExpectRamp(quarter.get(), 0, 1, "blue");
   ExpectRamp(quarter.get() + kPlane, -1, 0, "green");
 
   // Two boxes of 8 x 4 and 16 x 8 pixels, to which their margins add as much.
   imgbase::CropTransformPair two[2];
-  CropFacesByOrientation(image, {{10, 10, 18, 14}, {30, 20, 46, 28}}, 90, 0.5f, {16, 8, CV_PIX_FMT_BGR888}, two);
+  FastCropFacesByOrientation(image, {{10, 10, 18, 14}, {30, 20, 46, 28}}, 16, 8, CV_PIX_FMT_BGR888, two, 90, 0.5f);
   const float expected[2][6] = {{0, 2, 6, -0.5f, 0, 16}, {0, 4, 22, -1, 0, 32}};  // x of the image grows downwards
   for (int i : {0, 1})
     for (int k = 0; k < 6; ++k) EXPECT_NEAR(two[i].crop_to_image[k], expected[i][k], 1e-4) << i << k;
@@ -102,7 +102,7 @@ TEST(ImatCrop, TurnsAndFollows) {
   const std::vector<imgbase::Point_<float>> mean = {{0, 0}, {16, 0}, {16, 16}, {0, 16}};
   const std::vector<std::vector<Point3f>> leaning = {{{20, 9, 0}, {36, 9, 0}, {36, 25, 0}, {20, 25, 0}},
                                                      {{40, 20, 0}, {54, 22, 0}, {50, 40, 0}, {38, 36, 0}}};
-  CropFacesByLandmarks(image, leaning, mean, false, 0, kBgr, two);
+  FastCropFacesByLandmarks(image, leaning, mean, kSide, kSide, CV_PIX_FMT_BGR888, two, false, 0);
   std::vector<imgbase::Point_<float>> corners;
   imgbase::TransformPoints(two[1].crop_to_image, mean, corners);
   for (int i = 0; i < 4; ++i) EXPECT_NEAR(corners[i].x, leaning[1][i].x, 1e-2) << i;
@@ -111,13 +111,14 @@ TEST(ImatCrop, TurnsAndFollows) {
     imgbase::CropTransformPair followed;
     for (const auto& [moved, left] : {std::pair{20.f, 20.f}, {20.5f, 20.f}, {25.f, 25.f}}) {
       const std::vector<Point3f> face = {{moved, 9, 0}, {moved + 16, 9, 0}, {moved + 16, 25, 0}, {moved, 25, 0}};
-      const auto patch = CropFacesByLandmarks(image, {face}, mean, similarity, 0.1f, kBgr, &followed);
+      const auto patch =
+          FastCropFacesByLandmarks(image, {face}, mean, kSide, kSide, CV_PIX_FMT_BGR888, &followed, similarity, 0.1f);
       EXPECT_NEAR(followed.crop_to_image[2], left, 1e-3);
       ExpectRamp(patch.get(), 1, 0, "blue");
     }
   }
 
-  EXPECT_THROW(CropFacesByAngle(image, {}, {}, 0, {kSide, kSide, CV_PIX_FMT_NV21}, &pair), base::ImageError);
+  EXPECT_THROW(FastCropFacesByAngle(image, {}, {}, kSide, kSide, CV_PIX_FMT_NV21, &pair, 0), base::ImageError);
   const sdk_cv::IMat other(sdk_cv::DEV_CPU, 1, 8, 8, sdk_cv::PIX_FMT_NV21);
-  EXPECT_THROW(CropFacesByAngle(other, {}, {}, 0, {kSide, kSide, CV_PIX_FMT_GRAY8}, &pair), base::ImageError);
+  EXPECT_THROW(FastCropFacesByAngle(other, {}, {}, kSide, kSide, CV_PIX_FMT_GRAY8, &pair, 0), base::ImageError);
 }

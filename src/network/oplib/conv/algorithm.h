@@ -27,10 +27,6 @@ struct Conv {
   bool IsPointwise(int64_t stride) const { return Is(1, stride) && pad_h == 0 && pad_w == 0; }
 };
 
-// Some planes as a matrix with a row for each plane, filter row and filter column, and a column for each output pixel:
-// what lies under that tap there, 0 outside the plane.
-void Unfold(const Conv& conv, const float* planes, int64_t count, float* columns);
-
 struct ConvData {
   const float *in, *weights, *bias;
   float *workspace, *out;

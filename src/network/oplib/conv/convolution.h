@@ -107,4 +107,13 @@ OpStatus reflec_convolution_forward(const OpContext* context, const TensorDesc* 
                                     VRKARMConvolutionForwardAlgo_t algorithm, void* workspace, const void* packed,
                                     const TensorDesc* output, float* output_data);
 
+// A matrix with a row for each channel, filter row and filter column, and a column for each output pixel: what lies
+// under that tap there, 0 outside the plane.
+void convolution_im2col(const float* input, int64_t channels, int64_t height, int64_t width, int64_t kernel_h,
+                        int64_t kernel_w, int64_t pad_h, int64_t pad_w, int64_t stride_h, int64_t stride_w,
+                        int64_t dilation_h, int64_t dilation_w, int64_t out_h, int64_t out_w, float* columns);
+// The same for a 1 x 1 filter at stride 2 without a pad.
+void convolution_im2col_1x1_s2(const float* input, int64_t channels, int64_t height, int64_t width, int64_t dilation_h,
+                               int64_t dilation_w, int64_t out_h, int64_t out_w, float* columns);
+
 }  // namespace oplib

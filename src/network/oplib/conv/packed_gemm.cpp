@@ -3,6 +3,7 @@
 // tap: one matrix in panels for each block of input channels, with zeros up to a multiple of 4 rows and columns.
 #include <cstring>
 
+#include "network/oplib/conv/convolution.h"
 #include "network/oplib/conv/schedule.h"
 #include "network/oplib/conv/strided.h"
 
@@ -289,8 +290,10 @@ void ForwardWith(const Cut& cut, const OpContext& context, const Conv& conv, Con
   const Plan plan = MakePlan(cut, conv, context.thread_count);
   if (conv.IsPointwise(2)) {  // runs as one at stride 1, on a thinned copy behind all else
     float* const thinned = data.workspace + plan.bytes / sizeof(float);
-    ForItems(plan.split == Split::kOneThread ? OpContext{} : context, Pool::kDynamic, conv.c,
-             [&](int64_t c, int) { Unfold(conv, data.in + c * conv.h * conv.w, 1, thinned + c * conv.Pixels()); });
+    ForItems(plan.split == Split::kOneThread ? OpContext{} : context, Pool::kDynamic, conv.c, [&](int64_t c, int) {
+      convolution_im2col_1x1_s2(data.in + c * conv.h * conv.w, 1, conv.h, conv.w, 1, 1, conv.out_h, conv.out_w,
+                                thinned + c * conv.Pixels());
+    });
     data.in = thinned;
   }
   Run(context, Pool::kDynamic, plan, plan.out.Count(), data.workspace, PackedGemm{cut, plan, conv, data});

@@ -1,37 +1,44 @@
 // Convolution as one matrix product: the raw weights times the unfolded input of a whole group.
 #include "network/fmath/fmath.h"
+#include "network/oplib/conv/convolution.h"
 #include "network/oplib/conv/schedule.h"
 #include "network/oplib/conv/strided.h"
 
-namespace oplib::conv {
+namespace oplib {
 namespace {
 
-// The row of the matrix for one tap of one plane. At the first output that tap lies over (top, left). Inlined, because
-// the copying loops run out of registers otherwise.
-[[gnu::always_inline]] inline void UnfoldTap(const Conv& conv, const float* plane, int64_t top, int64_t left,
-                                             float* out) {
-  const kernels::Inside rows(top, conv.stride_h, conv.out_h, conv.h), cols(left, conv.stride_w, conv.out_w, conv.w);
+// The row of the matrix for one tap of one plane. At the first output that tap lies over (top, left).
+void UnfoldTap(const float* plane, int64_t height, int64_t width, int64_t top, int64_t left, int64_t stride_h,
+               int64_t stride_w, int64_t out_h, int64_t out_w, float* out) {
+  const kernels::Inside rows(top, stride_h, out_h, height), cols(left, stride_w, out_w, width);
   float* written = out;  // the zeros behind one row and before the next lie together
   for (int64_t y = rows.begin; y < rows.begin + rows.count && cols.count > 0; ++y) {
-    float* const to = out + y * conv.out_w + cols.begin;
+    float* const to = out + y * out_w + cols.begin;
     std::fill(written, to, 0.0f);
-    CopyStrided(plane + (top + y * conv.stride_h) * conv.w + left + cols.begin * conv.stride_w, conv.stride_w,
-                cols.count, to);
+    conv::CopyStrided(plane + (top + y * stride_h) * width + left + cols.begin * stride_w, stride_w, cols.count, to);
     written = to + cols.count;
   }
-  std::fill(written, out + conv.Pixels(), 0.0f);
+  std::fill(written, out + out_h * out_w, 0.0f);
 }
 
 }  // namespace
 
-void Unfold(const Conv& conv, const float* planes, int64_t count, float* columns) {
-  for (int64_t plane = 0; plane < count; ++plane)
-    for (int64_t ky = 0; ky < conv.kernel_h; ++ky)
-      for (int64_t kx = 0; kx < conv.kernel_w; ++kx, columns += conv.Pixels())
-        UnfoldTap(conv, planes + plane * conv.h * conv.w, ky * conv.dilation_h - conv.pad_h,
-                  kx * conv.dilation_w - conv.pad_w, columns);
+void convolution_im2col(const float* input, int64_t channels, int64_t height, int64_t width, int64_t kernel_h,
+                        int64_t kernel_w, int64_t pad_h, int64_t pad_w, int64_t stride_h, int64_t stride_w,
+                        int64_t dilation_h, int64_t dilation_w, int64_t out_h, int64_t out_w, float* columns) {
+  for (int64_t c = 0; c < channels; ++c)
+    for (int64_t ky = 0; ky < kernel_h; ++ky)
+      for (int64_t kx = 0; kx < kernel_w; ++kx, columns += out_h * out_w)
+        UnfoldTap(input + c * height * width, height, width, ky * dilation_h - pad_h, kx * dilation_w - pad_w, stride_h,
+                  stride_w, out_h, out_w, columns);
 }
 
+void convolution_im2col_1x1_s2(const float* input, int64_t channels, int64_t height, int64_t width, int64_t, int64_t,
+                               int64_t out_h, int64_t out_w, float* columns) {
+  convolution_im2col(input, channels, height, width, 1, 1, 0, 0, 2, 2, 1, 1, out_h, out_w, columns);
+}
+
+namespace conv {
 namespace {
 
 // The threads share the longer side of the product.
@@ -58,7 +65,9 @@ void convolution_plain_gemm_forward(const OpContext& context, const Conv& conv, 
   if (!conv.IsPointwise(1)) {
     float* const unfolded = scratch.At(data.workspace, context.thread_count);
     ForRanges(context, conv.c, [&](int64_t begin, int64_t end, int) {
-      Unfold(conv, data.in + begin * conv.h * conv.w, end - begin, unfolded + begin * conv.Taps() * pixels);
+      convolution_im2col(data.in + begin * conv.h * conv.w, end - begin, conv.h, conv.w, conv.kernel_h, conv.kernel_w,
+                         conv.pad_h, conv.pad_w, conv.stride_h, conv.stride_w, conv.dilation_h, conv.dilation_w,
+                         conv.out_h, conv.out_w, unfolded + begin * conv.Taps() * pixels);
     });
     matrix = unfolded;
   }
@@ -88,4 +97,5 @@ const Algorithm kPlainGemm = {
     .forward_parallel = convolution_plain_gemm_forward,
 };
 
-}  // namespace oplib::conv
+}  // namespace conv
+}  // namespace oplib
