@@ -13,7 +13,8 @@ using testing::ElementsAre;
 namespace {
 
 // A package with one network, "net". Null when it does not load.
-std::unique_ptr<CaffeModel> LoadNetwork(const char* text, std::initializer_list<const char*> outputs = {}) {
+std::unique_ptr<CaffeModel> LoadNetwork(const char* text, std::initializer_list<const char*> outputs = {},
+                                        uint32_t engine = 0) {
   std::string error;
   const auto bytes = vrk::CompileNetwork(text, {}, false, &error);
   EXPECT_EQ(error, "");
@@ -21,6 +22,7 @@ std::unique_ptr<CaffeModel> LoadNetwork(const char* text, std::initializer_list<
   auto* entry = AddEntry(&meta, "net", kv_model::CAFFE, {"folder"});
   for (const char* output : outputs) entry->mutable_caffe_param()->add_output_name(output);
   const auto loader = Open(protector::WriteTar({{"meta.conf", ToBytes(meta)}, {"folder/model.vncr", bytes}}));
+  EXPECT_EQ(cv_common_set_model_config(loader.get(), "", {engine, nullptr}), CV_OK);
   return Load<CaffeModel>(*loader, "net");
 }
 
@@ -74,6 +76,16 @@ TEST(CaffeModelVRK3, TakesEveryKindOfInput) {
   EXPECT_EQ(outputs[0].shape, (ShadowBlob::shape_t{2, 2, 1, 2}));
   EXPECT_THAT(Values(outputs[0]), ElementsAre(0, 2, 0, 4, 5, 6, 7, 0));
   EXPECT_EQ(net->GetOutputDimension(0)[0], 2);
+  batch[1].layout = sdk_cv::NHWC;
+  EXPECT_THROW(net->Run(batch, false), kvsdk::core::CV_Common_Exception);
+}
+
+TEST(CaffeModelVRK3, GoesBeforeTheNetworksCompiledToCode) {
+  const auto net = LoadNetwork(kChain, {}, KV_HARDCODE);
+  ASSERT_TRUE(net);
+  float values[] = {-1, 2, -3, 4};
+  std::vector<ShadowBlob> inputs = {{values, 1, 2, 1, 2}};
+  EXPECT_THAT(Values(net->Run(inputs, false).at(0)), ElementsAre(0, 2, 0, 4));
 }
 
 TEST(CaffeModelVRK3, TakesBytesAsTheCodesOfAnEightBitInput) {

@@ -32,7 +32,8 @@ struct Reading {
 
 bool Collect(const std::string&, std::istream& in, void* context) {
   auto* reading = static_cast<Reading*>(context);
-  in.seekg(1);  // readers may move about
+  in.seekg(0, std::ios::end);  // readers may move about
+  in.seekg(1, std::ios::beg);
   reading->text.append(std::istreambuf_iterator<char>(in), {});
   return ++reading->calls < reading->stop_after;
 }
