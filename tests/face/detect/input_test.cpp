@@ -36,7 +36,10 @@ TEST(DetectorInput, Plan) {
       {"default", 640, 480, {360, 640}, 1, 640, 480, 640, 480},
       {"default", 640, 480, {800, 1333}, 5.f / 3, 1066, 800, 1066, 800},
       {"fix_width", 1000, 750, {0, 333}, 0.333f, 333, 249, 333, 249},
+      {"fix_width", 301, 100, {0, 320}, 320 / 301.f, 320, 106, 320, 106},  // 301 times this is less than 320
       {"fix_range", 640, 480, {720, 1280}, 1.5f, 960, 720, 960, 720},
+      {"fix_range", 480, 640, {720, 1280}, 1.5f, 720, 960, 720, 960},
+      {"fix_range", 400, 1600, {360, 640}, 0.4f, 160, 640, 160, 640},
       {"fix_range", 1282, 722, {361, 641}, 0.5f, 640, 360, 640, 360, true},
       {"fill_bnd", 1280, 720, {480, 640}, 0.5f, 640, 360, 640, 480},
       {"fill_bnd", 720, 1280, {480, 640}, 0.375f, 270, 480, 640, 480},
@@ -60,6 +63,14 @@ TEST(DetectorInput, Plan) {
       EXPECT_EQ(error.code, CV_E_OPERATION_FAILED);
     }
   }
+}
+
+TEST(DetectorInput, OnlyPackedPixelsAreReady) {
+  TestImage image(CV_PIX_FMT_BGR888, 2, 1, Bytes(6));
+  EXPECT_TRUE(IsReady(image, CV_PIX_FMT_BGR888));
+  EXPECT_FALSE(IsReady(image, CV_PIX_FMT_GRAY8));
+  image.image_pointers = 1;
+  EXPECT_FALSE(IsReady(image, CV_PIX_FMT_BGR888));
 }
 
 TEST(DetectorInput, NearestPixels) {
