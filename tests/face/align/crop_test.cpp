@@ -44,3 +44,9 @@ TEST(Crops, StayWhileTheirCornersHardlyMove) {
     EXPECT_EQ(crop.crop_to_image[0], expected);
   }
 }
+
+TEST(Crops, OfOddWidthHaveTheirCentreOnAWholePixel) {
+  const imgbase::CropTransformPair crop = TurnedSquare({20, 30}, 5, 90, 5, {1, 2});
+  EXPECT_NEAR(crop.crop_to_image[0] * 3 + crop.crop_to_image[1] * 4 + crop.crop_to_image[2], 20, 1e-4);
+  EXPECT_NEAR(crop.crop_to_image[3] * 3 + crop.crop_to_image[4] * 4 + crop.crop_to_image[5], 30, 1e-4);
+}
