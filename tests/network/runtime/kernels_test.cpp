@@ -484,6 +484,7 @@ const KernelCase kElements[] = {
     {"scale", {kOdd, {1, 5, 1, 1}}, "0 0 1 0 0", MapPairs(std::multiplies<float>())},
     {"scale", {kOdd, {2, 5, 1, 1}}, "0 0 0 2 0", MapPairs(std::multiplies<float>())},
     {"scale", {kOdd, {1, 1, 3, 7}}, "0 0 2 2 0", MapPairs(std::multiplies<float>())},
+    {"scale", {kOdd, {1, 1, 1, 1}}, "0 0 0 0 0", MapPairs(std::multiplies<float>())},  // no axis: one value for all
     {"log", {kOdd}, "f:0 f:1 f:3", Map([](float x) { return std::log(x + 3); })},
     {"log", {kOdd}, "f:10 f:2 f:5", Map([](float x) { return std::log10(2 * x + 5); })},
     {"mul", {kOdd, kOdd}, "", MapPairs(std::multiplies<float>())},

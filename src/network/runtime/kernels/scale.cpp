@@ -22,7 +22,7 @@ void ScaleForward(const RuntimeTensor& in, uint32_t axis, uint32_t axes, const f
                   const RuntimeTensor& out) {
   Dims steps{};  // in the arrays, from one position of an axis to the next
   int64_t step = 1;
-  for (int64_t i = axis + axes - 1; i >= axis; --i) {
+  for (int64_t i = int64_t{axis} + axes - 1; i >= axis; --i) {  // there may be none
     steps[i] = step;
     step *= in.dims[i];
   }
