@@ -89,7 +89,6 @@ TEST_F(Log, SaysThatAPackageBelongsToAnotherFamily) {
     SCOPED_TRACE(&create - kCreations);
     lines.clear();
     EXPECT_EQ(create(), CV_E_MODEL_FAILED);
-    EXPECT_THAT(lines, Contains(testing::AnyOf(testing::HasSubstr("is it one of another family?"),
-                                               testing::HasSubstr("failed to init attribute detector"))));
+    EXPECT_THAT(lines, Contains(testing::HasSubstr("is it one of another family?")));
   }
 }

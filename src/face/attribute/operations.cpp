@@ -17,7 +17,7 @@ cv_result_t Create(protector::ModelLoader* loader, Base** out) {
   auto classifier = std::make_unique<Classifier>();
   if (classifier->Init(*loader) != CV_OK) {
     base::AndroidLog(base::kAndroidInfo, base::kLogTag, "failed to init attribute detector.\n");
-    return CV_E_MODEL_FAILED;
+    return kvsdk::RefusePackage();
   }
   *out = classifier.release();
   return CV_OK;
