@@ -117,8 +117,9 @@ void Compare(const IMat& in, const IMat& out, double tolerance, Expected expecte
     for (int y = 0; y < to[k].rows; ++y) {
       for (int x = 0; x < to[k].cols; ++x) {
         const double value = to[k].At(x, y), right = expected(from[k], x, y);
-        ASSERT_FALSE(std::abs(value - right) > tolerance) << value << " in place of " << right << ": " << to[k].name
-                                                          << " of image " << to[k].image << " at " << x << ", " << y;
+        ASSERT_TRUE(std::isnan(right) || std::abs(value - right) <= tolerance)
+            << value << " in place of " << right << ": " << to[k].name << " of image " << to[k].image << " at " << x
+            << ", " << y;
       }
     }
   }
