@@ -122,6 +122,7 @@ TEST(ImageRecord, AllocatesZeroedImages) {
 
 TEST(ImageRecord, BecomesAnIMatAndBack) {
   cv_image_t image = Image(CV_PIX_FMT_NV21, 4, 2, 6);
+  EXPECT_EQ(cv_image_get_data(&image, 1), pixels + 18);
   void* planes[] = {pixels, pixels + 18};
   image.data = planes;
   image.image_pointers = 1;

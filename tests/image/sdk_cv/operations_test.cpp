@@ -75,49 +75,59 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
   };
   constexpr auto kLinear = INTERP_BILINEAR;
   constexpr auto kDevice = DEV_DEFAULT;
+  const ImageEngine idle{"idle", {DEV_CPU}};
   const struct {
     const char* name;
+    const ImageEngine* Context::*setting;
     std::function<IMat(int* status)> make;
     std::function<void(IMat& out)> fill;
     IMat out;
     std::vector<float> values;
   } cases[] = {
       {"CvtColor",
+       &Context::engine_cvt,
        [&](int* status) { return CvtColor(bgr, PIX_FMT_RGB24, kDevice, status); },
        [&](IMat& out) { CvtColor(bgr, out); },
        image(2, 1, 1, PIX_FMT_RGB24),
        {3, 2, 1, 6, 5, 4}},
       {"Resize",
+       &Context::engine_resize,
        [&](int* status) { return Resize(gray, 1, 2, kLinear, kDevice, status); },
        [&](IMat& out) { Resize(gray, out, kLinear); },
        image(2, 2, 1, PIX_FMT_GRAY8),
        {2, 5, 20, 50}},
       {"Crop",
+       &Context::engine_crop,
        [&](int* status) { return Crop(gray, 1, 1, 3, 2, kDevice, status); },
        [&](IMat& out) { Crop(gray, 1, 1, out); },
        image(2, 1, 2, PIX_FMT_GRAY8),
        {5, 6, 50, 60}},
       {"Rotate 90",
+       &Context::engine_rotate,
        [&](int* status) { return Rotate(gray, 90, kDevice, status); },
        [&](IMat& out) { Rotate(gray, 90, out); },
        image(2, 3, 2, PIX_FMT_GRAY8),
        {4, 1, 5, 2, 6, 3, 40, 10, 50, 20, 60, 30}},
       {"Rotate 180",
+       &Context::engine_rotate,
        [&](int* status) { return Rotate(gray, 180, kDevice, status); },
        [&](IMat& out) { Rotate(gray, 180, out); },
        image(2, 2, 3, PIX_FMT_GRAY8),
        {6, 5, 4, 3, 2, 1, 60, 50, 40, 30, 20, 10}},
       {"Flip",
+       &Context::engine_flip,
        [&](int* status) { return Flip(gray, true, kDevice, status); },
        [&](IMat& out) { Flip(gray, true, out); },
        image(2, 2, 3, PIX_FMT_GRAY8),
        {3, 2, 1, 6, 5, 4, 30, 20, 10, 60, 50, 40}},
       {"Flip top and bottom",
+       &Context::engine_flip,
        [&](int* status) { return Flip(gray, false, kDevice, status); },
        [&](IMat& out) { Flip(gray, false, out); },
        image(2, 2, 3, PIX_FMT_GRAY8),
        {4, 5, 6, 1, 2, 3, 40, 50, 60, 10, 20, 30}},
       {"WarpAffine",
+       &Context::engine_warp_affine,
        [&](int* status) {
          return WarpAffine(gray, shift, {2, 1}, PIX_FMT_GRAY8, kLinear, BORDER_CONSTANT, border, kDevice, status);
        },
@@ -125,6 +135,7 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
        image(2, 1, 2, PIX_FMT_GRAY8),
        {6, 0, 60, 0}},  // its border is black
       {"WarpAffine to floats",
+       &Context::engine_warp_affine,
        [&](int* status) {
          return WarpAffine(gray, aside, {2, 1}, PIX_FMT_GRAYF32, kLinear, BORDER_CONSTANT, border, kDevice, status);
        },
@@ -132,6 +143,7 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
        image(2, 1, 2, PIX_FMT_GRAYF32),
        {2, 9, 20, 9}},
       {"WarpPerspective",
+       &Context::engine_warp_perspective,
        [&](int* status) {
          return WarpPerspective(gray, shift, {2, 1}, PIX_FMT_GRAYF32, kLinear, BORDER_CONSTANT, border, kDevice,
                                 status);
@@ -140,26 +152,31 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
        image(2, 1, 2, PIX_FMT_GRAYF32),
        {6, 9, 60, 9}},
       {"Remap",
+       &Context::engine_remap,
        [&](int* status) { return Remap(gray, columns, rows, kLinear, BORDER_CONSTANT, border, kDevice, status); },
        [&](IMat& out) { Remap(gray, out, columns, rows, kLinear, BORDER_CONSTANT, border); },
        image(2, 1, 2, PIX_FMT_GRAY8),
        {3, 4, 30, 40}},
       {"GaussianBlur",
+       &Context::engine_gaussian_blur,
        [&](int* status) { return GaussianBlur(row, 3, kSigma, BORDER_DEFAULT, kDevice, status); },
        [&](IMat& out) { GaussianBlur(row, out, 3, kSigma); },
        image(1, 1, 4, PIX_FMT_GRAY8),
        {50, 50, 25, 0}},
       {"ConvertType",
+       &Context::engine_cvt_type,
        [&](int* status) { return ConvertType(bgr, ELEMENT_TYPE_FLOAT, kDevice, status); },
        [&](IMat& out) { ConvertType(bgr, out); },
        image(2, 1, 1, PIX_FMT_BGRF),
        {1, 2, 3, 4, 5, 6}},
       {"ConvertLayout",
+       &Context::engine_cvt_layout,
        [&](int* status) { return ConvertLayout(planes, NCHW, NHWC, kDevice, status); },
        [&](IMat& out) { ConvertLayout(planes, NCHW, NHWC, out); },
        IMat(DEV_CPU, {2, 1, 2, 2}, ELEMENT_TYPE_UINT8),
        {1, 3, 2, 4, 5, 7, 6, 8}},
       {"Normalize",
+       &Context::engine_normalize,
        [&](int* status) {
          return Normalize(gray, {2, 7}, {4, 5}, kDevice, status);
        },
@@ -169,12 +186,13 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
        image(2, 2, 3, PIX_FMT_GRAYF32),
        {-0.25f, 0, 0.25f, 0.5f, 0.75f, 1, 2, 4.5f, 7, 9.5f, 12, 14.5f}},
       {"ZscoreNormalize",
+       &Context::engine_zscore_normalize,
        [&](int* status) { return ZscoreNormalize(row, kDevice, status); },
        [&](IMat& out) { ZscoreNormalize(row, out); },
        image(1, 1, 4, PIX_FMT_GRAYF32),
        {-0.5f, 1.5f, -0.5f, -0.5f}},
   };
-  for (const auto& [name, make, fill, given, values] : cases) {
+  for (const auto& [name, setting, make, fill, given, values] : cases) {
     SCOPED_TRACE(name);
     int status = 1;
     const IMat made = make(&status);
@@ -192,6 +210,8 @@ TEST(Operations, MakeANewImageOrFillAGivenOne) {
         EXPECT_THAT(Values<uint8_t>(result), near);
       }
     }
+    const Use none(setting, idle);
+    EXPECT_THROW(make(&status), base::ImageError);
   }
 }
 

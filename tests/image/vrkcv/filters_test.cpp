@@ -31,14 +31,16 @@ TEST(PortableBlur, UniformImagesShowWhereBlocksEnd) {
     float sigma;
     BorderType type;
     int darkened;  // columns from the left that become 254
+    int height = 9;
   } cases[] = {
-      {3, 1, BORDER_TYPE_REFLECT_101, 8}, {3, 0, BORDER_TYPE_REFLECT_101, 0}, {5, 1, BORDER_TYPE_REFLECT_101, 18},
-      {9, 1, BORDER_TYPE_REFLECT_101, 0}, {3, 1, BORDER_TYPE_REPLICATE, 0},   {7, 1, BORDER_TYPE_REFLECT, 0},
+      {3, 1, BORDER_TYPE_REFLECT_101, 8},    {3, 0, BORDER_TYPE_REFLECT_101, 0}, {9, 1, BORDER_TYPE_REFLECT_101, 0},
+      {3, 1, BORDER_TYPE_REPLICATE, 0},      {7, 1, BORDER_TYPE_REFLECT, 0},     {5, 1, BORDER_TYPE_REFLECT_101, 18, 3},
+      {5, 1, BORDER_TYPE_REFLECT_101, 0, 2},  // too low for blocks
   };
-  TestImage<u8> white(9, 20);
-  white.Fill([](int, int, int) { return 255; });
   for (const auto& row : cases) {
-    SCOPED_TRACE(testing::Message() << "size " << row.size << ", border " << row.type);
+    SCOPED_TRACE(testing::Message() << "size " << row.size << ", border " << row.type << ", height " << row.height);
+    TestImage<u8> white(row.height, 20);
+    white.Fill([](int, int, int) { return 255; });
     ExpectImage(Blurred(white, row.size, row.sigma, row.type),
                 [&](int x, int, int) { return x < row.darkened ? 254 : 255; });
   }

@@ -233,8 +233,8 @@ void SweepMoves() {
     ExpectTurned(in, out, degree);
   }
   TestImage<T> window(5, 13, C, 3);
-  Apply(Crop<T, C>, in, window, 7, 2, 1.f);
-  ExpectImage(window, [&](int x, int y, int c) { return in.At(x + 7, y + 2, c); });
+  Apply(Crop<T, C>, in, window, 7, 2, 0.7f);
+  ExpectStored(window, C == 2 ? 0 : 0.5, [&](int x, int y, int c) { return 0.7 * in.At(x + 7, y + 2, c); });
 
   TestImage<T> out(9, 21, C);
   Apply(RotateNx90degree<T, C>, in, out, 91);
