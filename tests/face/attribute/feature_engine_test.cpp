@@ -231,13 +231,14 @@ TEST(FeatureExtractor, HandsOutOnlyWhatTheNetworksAnswered) {
 TEST(FeatureExtractor, CutsFacesByTheirLandmarks) {
   const FeatureExtractorPtr extractor = Create(OneNet({3, 4}));
   TestImage frame = Ramps();
-  const UprightFace face, small(21);
-  const cv_face_landmarks_t faces[] = {face.record.landmarks, face.record.landmarks, small.record.landmarks};
+  const UprightFace face, moved(106, 30, 0), small(21);
+  const cv_face_landmarks_t faces[] = {face.record.landmarks, moved.record.landmarks, small.record.landmarks};
   for (const auto& [count, code] : {std::pair{2, CV_OK}, {3, CV_E_INVALID_ARGUMENT}}) {
     cv_feature_header_t** records = nullptr;
     EXPECT_EQ(cv_common_feature_extractor_extract_by_landmarks(extractor.get(), &frame, faces, count, 0, &records),
               code);
     EXPECT_THAT(Values(records[1]), ElementsAre(3, 4));
+    EXPECT_NEAR(ByteOf(scripts["net"].Seen(0, 4, 0)), 30 + 17 + 8.5, 2);  // the middle of the first of eight columns
     EXPECT_EQ(records[count - 1] == nullptr, code != CV_OK);
     cv_common_release_array_list(records, count);
   }

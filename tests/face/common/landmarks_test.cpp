@@ -84,9 +84,8 @@ TEST(Landmarks, CanBeScaled) {
   record.points = points.data();
   record.count = 106;
   EXPECT_EQ(ScaleLandmark(record, 1.5f), CV_OK);
-  EXPECT_EQ(points[105].x, 1.5f);
-  EXPECT_EQ(points[105].y, 3);
-  EXPECT_EQ(points[105].z, 4.5f);
+  for (const cv_point3_t& point : points)
+    EXPECT_THAT((std::array{point.x, point.y, point.z}), ElementsAre(1.5f, 3, 4.5f));
 }
 
 TEST(Landmarks, UnreadableRecords) {

@@ -69,9 +69,9 @@ TEST(Clahe, NothingToDo) {
     row.clahe.Apply(pixels.data(), 64, row.height);
     EXPECT_EQ(pixels, row.pixels);
   }
-  // A limit that leaves no room for what was cut.
+  // A limit that leaves no room for what was cut: 128 bins take one each of a tile's 256 pixels.
   std::vector<uint8_t> pixels = picture;
-  Clahe tight{.bins = 0, .clip_limit = 0.25f};
+  Clahe tight{.regions_x = 4, .regions_y = 4, .bins = 0, .clip_limit = 0.25f};
   tight.Apply(pixels.data(), 64, 64);
   EXPECT_EQ(tight.bins, 128u);
 }

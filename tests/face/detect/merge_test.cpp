@@ -63,7 +63,7 @@ TEST(MergeDetections, SmallFaces) {
 }
 
 TEST(MergeDetections, TwoFacesInARegion) {
-  const cv_rect_t left{200, 200, 259, 259}, right{300, 200, 359, 259}, low{120, 380, 179, 439};
+  const cv_rect_t left{200, 200, 259, 259}, right{300, 180, 379, 259}, low{120, 380, 179, 439};
   for (const auto& [format, channels] :
        {std::pair{CV_PIX_FMT_GRAY8, 1}, {CV_PIX_FMT_BGR888, 3}, {CV_PIX_FMT_BGRA8888, 4}})
     for (int darker : {0, 1}) {

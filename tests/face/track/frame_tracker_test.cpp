@@ -190,6 +190,8 @@ TEST(TrackerSimple, FacesCanBeChosen) {
   tracker->SetFaceLimit(9);
   const People people = {{1, {10, 10}}, {2, {50, 10}}, {3, {80, 40}}};
   EXPECT_TRUE(Track(tracker, {{1, {10, 10}}}).empty());  // it lies in a box of the second detector
+  tracker->RequestDetect();
+  EXPECT_EQ(Track(tracker, people), (std::map<int, uint64_t>{{1, 0}, {2, 1}}));  // the last box decides
   tracker = kvsdk::CreateTracker(factory, &detector, nullptr, 0);
   tracker->SetFaceLimit(9);
   tracker->SetDetectCallback([](cv_detection_result_t* faces, int* count, int width, int height) {
