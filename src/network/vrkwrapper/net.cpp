@@ -63,7 +63,6 @@ void Net::ConnectLayers() {
     for (size_t i = 0; i < step.tops.size(); ++i) made[layer.out(i)] = {.maker = &step, .top = i, .shape = {}};
     step.proposes = IsProposalLayer(layer);
   }
-  first_proposals_ = std::ranges::find(steps_, true, &Step::proposes) - steps_.begin();
 }
 
 std::vector<Tensor*> Net::Connect(Layer& layer, const std::vector<BlobDesc*>& operands) {
@@ -164,9 +163,14 @@ void Net::Step::KeepTops() {
   for (size_t i = 0; i < tops.size(); ++i) tops[i].copyShapeFrom(*layer->out(i));
 }
 
+// A later layer, or the caller, may have given the blobs other shapes since.
+void Net::Step::ShapeTops() const {
+  for (size_t i = 0; i < tops.size(); ++i) layer->out(i)->copyShapeFrom(tops[i]);
+}
+
 bool Net::Step::HasNoProposals() const { return proposes ? tops[0].batch() == 0 : state == kIdle; }
 
-// Gives the blobs of a layer the shapes that they have at its turn, and shapes the layer again when that is needed.
+// Shapes a layer again when the extents of its bottoms have changed, or when it becomes idle or ceases to be.
 void Net::Follow(Step& step) {
   const bool idle = !step.sources.empty() && std::ranges::all_of(step.sources, &Step::HasNoProposals);
   const Step::State state = idle ? Step::kIdle : Step::kShaped;
@@ -176,29 +180,29 @@ void Net::Follow(Step& step) {
     shape = maker->tops[top];
     changed = true;
   }
+  if (!changed) return;
 
-  Layer& layer = *step.layer;
-  if (changed) {
-    step.state = Step::kUnshaped;  // stays so when a layer refuses its bottoms
-    if (idle) {
-      for (ShapedDesc& top : step.tops) top.reshape4D(top.dims[0], top.dims[1], top.dims[2], 0);
-    } else {
-      for (size_t i = 0; i < step.bottoms.size(); ++i) layer.in(i)->copyShapeFrom(step.bottoms[i].shape);
-      layer.Reshape();
-      step.KeepTops();
-      RequireRoom(layer);
-      Prepare({&step, 1});
-    }
-    step.state = state;
+  step.state = Step::kUnshaped;  // stays so when a layer refuses its bottoms
+  if (idle) {
+    for (ShapedDesc& top : step.tops) top.reshape4D(top.dims[0], top.dims[1], top.dims[2], 0);
+  } else {
+    Layer& layer = *step.layer;
+    for (size_t i = 0; i < step.bottoms.size(); ++i) layer.in(i)->copyShapeFrom(step.bottoms[i].shape);
+    layer.Reshape();
+    step.KeepTops();
+    RequireRoom(layer);
+    Prepare({&step, 1});
   }
-  for (size_t i = 0; i < step.tops.size(); ++i) layer.out(i)->copyShapeFrom(step.tops[i]);
+  step.state = state;
 }
 
 void Net::Run(size_t first, size_t last) {
-  for (size_t i = 0; i < steps_.size(); ++i) {
+  for (size_t i = 0; i < steps_.size() && i <= last; ++i) {
     Step& step = steps_[i];
-    if (i >= first_proposals_) Follow(step);
-    if (i < first || i > last || step.state == Step::kIdle) continue;
+    Follow(step);
+    if (i < first) continue;  // skipped, but shaped: later layers read its blobs
+    step.ShapeTops();
+    if (step.state == Step::kIdle) continue;
     step.executor->Run();
     if (step.proposes) step.KeepTops();
   }

@@ -47,12 +47,14 @@ class Net {
   // Both throw check_error when a layer fails, or when the last reshape did.
   void forward();
   // From one layer through another. An empty start is the first layer, an empty or unknown end the last one; from an
-  // unknown start nothing runs. The layers outside still follow the number of proposals.
+  // unknown start nothing runs. Ranges that follow each other give what one whole run gives: the layers behind the end
+  // stay as they are.
   void forwardFromTo(const std::string& start, const std::string& end);
 
   // Null when there is none. An input that no layer reads has no tensor.
   NamedTensor* getTensorByName(const std::string& name) const;
   Layer* getLayerByName(const std::string& name) const;
+  // A layer that writes over an input may have left another shape there: give it its own before the next data.
   const std::vector<NamedTensor*>& getInputTensors() const { return input_tensors_; }
   const std::vector<NamedTensor*>& getOutputTensors() const { return output_tensors_; }
 
@@ -83,6 +85,7 @@ class Net {
     State state = kUnshaped;
 
     void KeepTops();
+    void ShapeTops() const;
     bool HasNoProposals() const;
   };
 
@@ -109,8 +112,7 @@ class Net {
   std::vector<std::unique_ptr<Memory>> blob_memories_;
   std::map<std::string, std::unique_ptr<NamedTensor>> tensor_map_;
   std::vector<NamedTensor*> input_tensors_, output_tensors_;
-  std::vector<Step> steps_;     // in the order of the description
-  size_t first_proposals_ = 0;  // the position of the first proposal layer, or the number of steps
+  std::vector<Step> steps_;  // in the order of the description
   uint64_t missing_bytes_ = 0;
 };
 

@@ -10,6 +10,7 @@ namespace qmt::vrkwrapper {
 namespace {
 
 using namespace std::string_literals;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -211,10 +212,10 @@ TEST(Net, ARangePassesTheProposalsOn) {
   ASSERT_TRUE(proposals.LoadNetwork());
   proposals.Feed(0.9f, 0.8f);
   proposals.net.forwardFromTo("", "rois");
-  EXPECT_THAT(proposals.Values("pooled"), ElementsAre(0, 0));
+  EXPECT_THAT(proposals.Values("pooled"), Each(0));
   proposals.net.forwardFromTo("rois", "pooled");
   EXPECT_THAT(proposals.Values("pooled"), ElementsAre(2, 3));
-  EXPECT_THAT(proposals.Values("out"), ElementsAre(0, 0));
+  EXPECT_THAT(proposals.Values("out"), Each(0));
   proposals.Set("map", {4, 5, 6});  // which only `pooled` reads
   proposals.net.forwardFromTo("out", "");
   EXPECT_THAT(proposals.Values("out"), ElementsAre(20, 30));

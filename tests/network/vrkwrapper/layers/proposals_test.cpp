@@ -19,8 +19,8 @@ constexpr char kOneBin[] = "roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_
 
 // Two cells with one anchor each, whose boxes cover columns 0 to 1 and 1 to 2 of the map.
 std::string ProposalLayer(const std::string& type, const std::string& scores, const std::string& tops) {
-  return "layer { name: propose type: " + type + " bottom: " + scores + " bottom: corrections bottom: image " + tops +
-         " " + kThreeProposals + " }";
+  return "layer { name: propose_" + scores + " type: " + type + " bottom: " + scores +
+         " bottom: corrections bottom: image " + tops + " " + kThreeProposals + " }";
 }
 
 std::string Proposing(const std::string& type, const std::string& tops) {
@@ -33,11 +33,15 @@ std::string Pooling(const std::string& regions, const std::string& top) {
          " }\n";
 }
 
-bool RunWithScores(TestNet& net, float first, float second) {
+void SetInputs(TestNet& net, float first, float second) {
   net.Set("scores", {0, 0, first, second});
   net.Set("corrections", Floats(8));
   net.Set("image", {100, 100, 1});
   net.Set("map", Counting(12));
+}
+
+bool RunWithScores(TestNet& net, float first, float second) {
+  SetInputs(net, first, second);
   return net.Run();
 }
 
@@ -111,6 +115,32 @@ TEST(Proposals, EachLayerFollowsThoseThatItReads) {
   }
 }
 
+// The two numbers change together. A layer that reads both must not be shaped for a new one beside an old one.
+TEST(Proposals, ARangeLeavesTheLayersBehindItAlone) {
+  const std::string text = Input("others", {1, 2, 1, 2}) + Proposing("RpnProposal", "top: first") +
+                           ProposalLayer("RpnProposal", "others", "top: second") + Pooling("first", "of_first");
+  const struct {
+    std::string layers;
+    std::pair<int, int> found[2];
+  } kCases[] = {{"layer { name: join type: Concat bottom: first bottom: second top: both concat_param { axis: 0 } }"
+                 "layer { name: last type: MovingAvg bottom: both top: last movingavg_param { decay: 0.5 } }",
+                 {{2, 1}, {1, 2}}},
+                {"layer { name: last type: Eltwise bottom: first bottom: second top: last }", {{1, 1}, {2, 2}}}};
+  for (const auto& [layers, found] : kCases) {
+    TestNet whole, in_ranges;
+    ASSERT_TRUE(whole.Load(text + layers) && in_ranges.Load(text + layers));
+    for (const auto& [first, second] : found) {
+      for (TestNet* net : {&whole, &in_ranges}) {
+        SetInputs(*net, 0.9, first > 1 ? 0.8 : 0);
+        net->Set("others", {0, 0, 0.9, second > 1 ? 0.8f : 0});
+      }
+      ASSERT_TRUE(whole.Run());
+      ASSERT_TRUE(in_ranges.Run("", "propose_scores") && in_ranges.Run("propose_others", ""));
+      EXPECT_EQ(in_ranges.Get("last").values, whole.Get("last").values);
+    }
+  }
+}
+
 // The views change the dims of blobs that are read before, and the number of proposals stays what it was.
 TEST(Proposals, AViewInPlaceHoldsInEveryRunAndLeavesAveragesAlone) {
   TestNet net;
@@ -167,12 +197,12 @@ TEST(Proposals, AWorkspaceGrowsWithinARunAndABlobDoesNot) {
 
 // A layer of a random net, which also runs alone, in a net of its own.
 struct RandomLayer {
-  std::string type, settings;
+  std::string name, type, settings;
   std::vector<std::string> bottoms;
   std::string top;
 
   std::string Text(const std::vector<std::string>& from, const std::string& to) const {
-    std::string text = "layer { name: " + top + " type: " + type + " " + settings + " top: " + to;
+    std::string text = "layer { name: " + name + " type: " + type + " " + settings + " top: " + to;
     for (const std::string& name : from) text += " bottom: " + name;
     return text + " }\n";
   }
@@ -226,10 +256,7 @@ class OneByOne {
   };
 
   void RunAlone(Alone& alone, bool changed) {
-    for (size_t i = 0; changed && i < alone.ins.size(); ++i) {
-      const auto [n, c, h, w] = alone.extents[i];
-      alone.net.net.getTensorByName(alone.ins[i])->reshape4D(w, h, c, n);
-    }
+    for (size_t i = 0; changed && i < alone.ins.size(); ++i) alone.net.SetShape(alone.ins[i], alone.extents[i]);
     EXPECT_TRUE(!changed || alone.net.net.reshape());
     for (size_t i = 0; i < alone.ins.size(); ++i) alone.net.Set(alone.ins[i], blobs_[alone.layer.bottoms[i]].values);
     EXPECT_TRUE(alone.net.Run());
@@ -239,7 +266,8 @@ class OneByOne {
   std::vector<std::unique_ptr<Alone>> layers_;
 };
 
-// Random layers over `map`, behind one or two proposal layers and before them. Many are views or work in place.
+// Random layers over the inputs `map` and `rows`, behind one or two proposal layers and before them. Many are views,
+// work in place, or write over another blob.
 class RandomLayers {
  public:
   explicit RandomLayers(Chance& chance) : chance_(chance) {
@@ -248,7 +276,7 @@ class RandomLayers {
       if (layers.size() == first)
         AddProposals("scores");
       else if (layers.size() == second)
-        AddProposals("others");
+        AddProposals(chance.Below(2) ? "others" : "scores");
       else
         AddAny();
     }
@@ -257,49 +285,78 @@ class RandomLayers {
   std::vector<RandomLayer> layers;
 
  private:
+  enum Kind { kOther, kMap, kRegions, kPooled, kMeans };
   struct Usable {
     std::string name;
-    int shape = 0;  // blobs with the same number always have the same shape
-    bool is_map = false, is_regions = false;
+    size_t count = 0;  // of its values, for as many proposals as there can be
+    int shape = 0;     // blobs with the same number always have the same shape
+    Kind kind = kOther;
   };
 
   int NewNumber() { return ++numbers_; }
   std::string NewName() { return "blob" + std::to_string(NewNumber()); }
 
   void Add(const std::string& type, const std::string& settings, const std::vector<std::string>& bottoms, Usable top) {
-    layers.push_back({type, settings, bottoms, top.name});
+    layers.push_back({"layer" + std::to_string(layers.size()), type, settings, bottoms, top.name});
     std::erase_if(blobs_, [&](const Usable& blob) { return blob.name == top.name; });
     blobs_.push_back(top);
   }
 
   void AddProposals(const std::string& scores) {
     Add("RpnProposal", kThreeProposals, {scores, "corrections", "image"},
-        {.name = NewName(), .shape = NewNumber(), .is_regions = true});
+        {.name = NewName(), .count = 15, .shape = scores == "scores" ? -3 : -4, .kind = kRegions});
+  }
+
+  // A new name, or that of a blob with as many values.
+  std::string NameFor(size_t count, const std::vector<std::string>& taken) {
+    std::vector<std::string> names = {NewName()};
+    for (const Usable& blob : blobs_)
+      if (blob.count == count && !std::ranges::count(taken, blob.name)) names.push_back(blob.name);
+    return chance_.Below(2) ? names[0] : chance_.OneOf(names);
   }
 
   void AddAny() {
     const Usable a = chance_.OneOf(blobs_), b = chance_.OneOf(blobs_);
-    Usable top = {.name = NewName(), .shape = NewNumber()};
-    if (a.is_map && b.is_regions) return Add("ROIPooling", kOneBin, {a.name, b.name}, top);
-    if (a.is_regions && b.is_regions && a.shape != b.shape) {
-      top.is_regions = true;
-      return Add("Concat", "concat_param { axis: 0 }", {a.name, b.name}, top);
-    }
-    const bool in_place = chance_.Below(2);
-    if (in_place) top.name = a.name;
+    const std::vector<std::string> both = {a.name, b.name};
+    const auto add_apart = [&](const char* type, const char* settings, size_t count, Kind kind) {
+      Add(type, settings, both, {.name = NameFor(count, both), .count = count, .shape = NewNumber(), .kind = kind});
+    };
+    if (a.kind == kMap && b.kind == kRegions) return add_apart("ROIPooling", kOneBin, b.count / 5 * 2, kPooled);
+    if (a.kind == kRegions && b.kind == kRegions && a.shape != b.shape)
+      return add_apart("Concat", "concat_param { axis: 0 }", a.count + b.count, kRegions);
+    if (a.kind == kPooled && chance_.Below(2))
+      return Add("Mean", "mean_param { dim: 0 }", {a.name},
+                 {.name = NewName(), .count = 2, .shape = NewNumber(), .kind = kMeans});
+
+    Usable top = {.name = chance_.Below(3) ? NameFor(a.count, {}) : a.name, .count = a.count, .shape = NewNumber()};
+    if (a.kind == kMap && b.kind == kMeans) return Add("Scale", "", both, top);
     if (chance_.Below(3) == 0)
       return Add("Flatten", "flatten_param { axis: " + std::to_string(chance_.Below(2)) + " }", {a.name}, top);
     top.shape = a.shape;
-    top.is_map = a.is_map;
-    if (a.shape == b.shape && a.name != b.name) return Add("Eltwise", "", {a.name, b.name}, top);
+    if (a.kind == kMap) top.kind = kMap;
+    if (a.shape == b.shape && a.name != b.name) return Add("Eltwise", "", both, top);
     if (chance_.Below(2)) return Add("MovingAvg", "movingavg_param { decay: 0.5 }", {a.name}, top);
     Add("Power", "power_param { scale: 0.5 shift: 1 }", {a.name}, top);
   }
 
   Chance& chance_;
-  std::vector<Usable> blobs_ = {{.name = "map", .is_map = true}};
+  std::vector<Usable> blobs_ = {{.name = "map", .count = 12, .shape = -1, .kind = kMap},
+                                {.name = "rows", .count = 6, .shape = -2}};
   int numbers_ = 0;
 };
+
+// Up to three ranges that follow each other, as the names of their first and last layers.
+std::vector<std::pair<std::string, std::string>> RandomRanges(const std::vector<RandomLayer>& layers, Chance& chance) {
+  const size_t last = layers.size() - 1;
+  std::set<size_t> ends = {chance.Below(last), chance.Below(last), last};
+  std::vector<std::pair<std::string, std::string>> ranges;
+  size_t start = 0;
+  for (size_t end : ends) {
+    ranges.emplace_back(layers[start].name, layers[end].name);
+    start = end + 1;
+  }
+  return ranges;
+}
 
 TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
   Chance chance;
@@ -309,7 +366,8 @@ TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
                    {"others", {{1, 2, 1, 2}}},
                    {"corrections", {{1, 4, 1, 2}, Floats(8)}},
                    {"image", {{1, 3, 1, 1}, {100, 100, 1}}},
-                   {"map", {{1, 2, 2, 3}}}};
+                   {"map", {{1, 2, 2, 3}}},
+                   {"rows", {{3, 2, 1, 1}}}};
     std::string text;
     for (const auto& [name, blob] : blobs) text += Input(name, blob.nchw);
     for (const RandomLayer& layer : layers) text += layer.Text(layer.bottoms, layer.top);
@@ -322,17 +380,25 @@ TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
     Blobs inputs = blobs;
     OneByOne one_by_one(layers, blobs);
     const auto set_inputs = [&] {
-      for (const auto& [name, blob] : inputs)
-        if (net.net.getTensorByName(name)) net.Set(name, blob.values);
+      for (const auto& [name, blob] : inputs) {
+        if (!net.net.getTensorByName(name)) continue;
+        net.SetShape(name, blob.nchw);
+        net.Set(name, blob.values);
+      }
     };
     for (int run = 0; run < 6; ++run) {
       for (const char* scores : {"scores", "others"})
         inputs[scores].values = {0, 0, chance.Below(2) ? 0.9f : 0.1f, chance.Below(2) ? 0.8f : 0.1f};
       inputs["map"].values = Counting(12, chance.Below(9));
+      inputs["rows"].values = Counting(6, chance.Below(9));
       for (const auto& [name, blob] : inputs) blobs[name] = blob;
       one_by_one.Run();
       set_inputs();
-      ASSERT_TRUE(net.Run());
+      if (chance.Below(3) == 0) {
+        ASSERT_TRUE(net.Run());
+      } else {
+        for (const auto& [start, end] : RandomRanges(layers, chance)) ASSERT_TRUE(net.Run(start, end)) << start;
+      }
       for (const RandomLayer& layer : layers) {
         const std::string& top = layer.top;
         if (reuse && !std::ranges::count(net.net.getOutputTensors(), net.net.getTensorByName(top))) continue;
@@ -341,9 +407,10 @@ TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
       }
     }
     set_inputs();
+    const auto ranges = RandomRanges(layers, chance);
     constexpr long kPlenty = 1'000'000;
     allocations.left = kPlenty;
-    net.net.forward();
+    for (const auto& [start, end] : ranges) net.net.forwardFromTo(start, end);
     EXPECT_EQ(allocations.left.exchange(-1), kPlenty) << "a run on the same shapes allocates nothing";
   }
 }

@@ -135,7 +135,7 @@ bool TestNet::Load(const std::string& text, const WeightsMap& weights, Form form
 
 bool TestNet::Reshape(const std::string& input, const std::array<int64_t, 4>& nchw) {
   return Succeeds([&] {
-    net.getTensorByName(input)->reshape4D(nchw[3], nchw[2], nchw[1], nchw[0]);
+    SetShape(input, nchw);
     return net.reshape();
   });
 }
@@ -145,6 +145,17 @@ bool TestNet::Run() {
     net.forward();
     return true;
   });
+}
+
+bool TestNet::Run(const std::string& start, const std::string& end) {
+  return Succeeds([&] {
+    net.forwardFromTo(start, end);
+    return true;
+  });
+}
+
+void TestNet::SetShape(const std::string& name, const std::array<int64_t, 4>& nchw) {
+  net.getTensorByName(name)->reshape4D(nchw[3], nchw[2], nchw[1], nchw[0]);
 }
 
 void TestNet::Set(const std::string& name, const Floats& values) {

@@ -54,7 +54,9 @@ struct TestNet {
   bool Load(const std::string& text, const WeightsMap& weights = {}, Form form = Form::kMessage);
   bool Reshape(const std::string& input, const std::array<int64_t, 4>& nchw);
   bool Run();
+  bool Run(const std::string& start, const std::string& end);
 
+  void SetShape(const std::string& name, const std::array<int64_t, 4>& nchw);
   void Set(const std::string& name, const Floats& values);
   Blob Get(const std::string& name) const;
 
