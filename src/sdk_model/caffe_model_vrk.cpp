@@ -178,7 +178,10 @@ bool CaffeModelVRK::SetInputShapes(std::span<const shape_t> shapes) {
 
 bool CaffeModelVRK::Write(const TensorInfo& info, sdk_cv::ElementType type, const void* data) {
   auto* tensor = static_cast<engine::NamedTensor*>(info.own);
-  if (tensor->count != info.Elements()) return false;  // a layer has written something else over an input
+  // A layer may have written something else over an input, also of another size.
+  if (info.Elements() * sdk_cv::ElementSize(info.element_type) > tensor->memory()->GetCapacity()) return false;
+  const auto [n, c, h, w] = info.shape;
+  tensor->reshape4D(w, h, c, n);
   if (type == sdk_cv::ELEMENT_TYPE_FLOAT)
     tensor->setFloatMemoryData(static_cast<const float*>(data));
   else

@@ -35,7 +35,7 @@ class CaffeModelVRK : public NetworkModel {
 
   std::unique_ptr<qmt::vrkwrapper::NetModel> model_;
   std::unique_ptr<Net> net_;  // null, or shaped for shapes_
-  // Of the inputs, as they were set: a view in place gives an input's tensor other dims.
+  // Of the inputs, as they were set: a layer that writes over an input gives its tensor other dims.
   std::vector<shape_t> shapes_;
   std::set<std::string> kept_;  // empty: no memory is reused, and every blob can be read after a run
 };

@@ -112,6 +112,19 @@ TEST(CaffeModelVRK, FollowsTheShapesOfItsInputs) {
   Floats image(18, -1);
   std::vector<ShadowBlob> one = {{image.data(), 1, 3, 2, 3}};
   EXPECT_THAT(net->Run(one, false).at(0).shape, ElementsAre(1, 3, 2, 3));
+
+  caffe::NetParameter joining;
+  AddInput(joining, "a", {1, 1});
+  AddInput(joining, "b", {1, 1});
+  AddLayer(joining, "Concat", "both", {"a", "b"});
+  std::vector<ShadowBlob> longer = {{second, 1, 1, 1, 1}, {second, 1, 3, 1, 1}};
+  EXPECT_THAT(Values(PackageOf(joining).Load()->Run(longer, false).at(0)), ElementsAre(4, 4, -2, 0));
+
+  caffe::NetParameter covering;  // there is only room for what is written over `b`
+  AddInput(covering, "a", {1, 1});
+  AddInput(covering, "b", {1, 3});
+  AddLayer(covering, "Power", "b", {"a"});
+  EXPECT_EQ(Thrown([&] { PackageOf(covering).Load()->Run(longer, false); }), "set input fails -4");
 }
 
 TEST(CaffeModelVRK, RemembersTheShapeOfAnInputThatIsFlattenedInPlace) {
@@ -128,6 +141,39 @@ TEST(CaffeModelVRK, RemembersTheShapeOfAnInputThatIsFlattenedInPlace) {
     EXPECT_THAT(outputs.at(0).shape, ElementsAre(1, 4, 1, 1));
     EXPECT_THAT(Values(outputs.at(1)), ElementsAre(-3, 2, -9, 4));
     EXPECT_EQ(net->GetInputDimension(0), inputs[0].shape);
+  }
+}
+
+// Proposals of 16 pixels side by side give 2 and 3. They are written over the input `x`, and `y` is multiplied by their
+// mean.
+TEST(CaffeModelVRK, TakesInputsThatHadFewerProposalsWrittenOverThem) {
+  const auto net =
+      PackageOf(MessageOf(Input("scores", {1, 2, 1, 2}) + Input("shifts", {1, 4, 1, 2}) + Input("info", {1, 3, 1, 1}) +
+                          Input("map", {1, 1, 1, 3}) + Input("x", {2, 1, 1, 1}) + Input("y", {1, 1, 1, 2}) + R"(
+      layer { type: Power name: seen top: seen bottom: x }
+      layer { type: RpnProposal name: rois top: rois bottom: scores bottom: shifts bottom: info
+              rpn_proposal_param { anchor_scales: 1 anchor_ratios: 1 score: 0.5
+                                   test_desc_param { rpn_post_nms_top_n: 2 } } }
+      layer { type: ROIPooling name: pooled top: pooled bottom: map bottom: rois
+              roi_pooling_param { pooled_h: 1 pooled_w: 1 spatial_scale: 0.0625 } }
+      layer { type: Power name: over top: x bottom: pooled }
+      layer { type: Mean name: mean top: mean bottom: pooled mean_param { dim: 0 } }
+      layer { type: Scale name: scaled top: y bottom: y bottom: mean })"))
+          .Load();
+  ASSERT_TRUE(net);
+  const struct {
+    float left, right;  // scores
+    Floats x, y;
+  } runs[] = {
+      {0.1f, 0.1f, {}, {}}, {0.9f, 0.8f, {2, 3}, {25, 50}}, {0.1f, 0.8f, {3}, {30, 60}}, {0.8f, 0.1f, {2}, {20, 40}}};
+  for (const auto& [left, right, x, y] : runs) {
+    float scores[] = {0, 0, left, right}, shifts[8] = {}, info[] = {100, 100, 1}, map[] = {1, 2, 3}, given[] = {10, 20};
+    std::vector<ShadowBlob> inputs = {{scores, 1, 2, 1, 2}, {shifts, 1, 4, 1, 2}, {info, 1, 3, 1, 1},
+                                      {map, 1, 1, 1, 3},    {given, 2, 1, 1, 1},  {given, 1, 1, 1, 2}};
+    net->Run(inputs, false);
+    EXPECT_THAT(Values(net->GetBlobByName("seen", false)), ElementsAre(10, 20));
+    EXPECT_EQ(Values(net->GetBlobByName("x", false)), x);
+    EXPECT_EQ(Values(net->GetBlobByName("y", false)), y);
   }
 }
 
