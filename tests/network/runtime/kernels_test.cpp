@@ -11,6 +11,7 @@
 #include "base/allocations.h"
 #include "network/runtime/container.h"
 #include "network/runtime/kernel.h"
+#include "network/runtime/kernels/convolution/convolution.h"
 #include "network/runtime/kernels/fc.h"
 #include "network/runtime/registry.h"
 #include "network/runtime/test_network.h"
@@ -1013,11 +1014,12 @@ TEST(Kernels, SurviveDamagedContainersAndWildInputs) {
   EXPECT_GT(runs, 1000);
 }
 
-// What a type cannot do is refused when it is loaded. Constant 0 has 96 values, constant 1 has 5.
+// What a type cannot do is refused when it is loaded. Constant 0 has 96 values, constant 1 has 5, constant 2 has 4.
 TEST(Kernels, RefuseWhatTheyCannotDo) {
   using Words = std::vector<uint32_t>;
   struct Refusal {
     const char* type;
+    const char* wrong;  // the only thing
     std::vector<Dims> inputs;
     Words words;
     int status;
@@ -1026,75 +1028,80 @@ TEST(Kernels, RefuseWhatTheyCannotDo) {
   };
   const Dims image{2, 8, 4, 6}, item{1, 8, 1, 1};
   const uint32_t one = std::bit_cast<uint32_t>(1.f);
-  const auto conv = [](Words first, Words last) {  // kernel, pads, strides, group, activation, dilations, border, out
-    first.insert(first.end(), last.begin(), last.end());
-    return first;
+  const auto conv = [](const ConvWords& first, Words last) {  // tuning, constants of weights and bias, raw weights
+    const auto* words = reinterpret_cast<const uint32_t*>(&first);
+    last.insert(last.begin(), words, words + sizeof first / 4);
+    return last;
   };
-  const Words whole{3, 3, 1, 1, 1, 1, 1, 0, 1, 1, 0, 1, 0}, wide{5, 5, 0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 0},
-      mirrored{3, 3, 4, 1, 1, 1, 1, 0, 1, 1, 1, 1, 0}, dilated{3, 3, 1, 1, 1, 1, 1, 0, 2, 1, 0, 1, 0},
-      thirds{3, 3, 1, 1, 1, 1, 3, 0, 1, 1, 0, 3, 0}, point{1, 1, 0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 0};
+  const ConvWords point{}, eight_points{.outputs = 8}, whole{.kernel_h = 3, .kernel_w = 3, .pad_h = 1, .pad_w = 1},
+      wide{.kernel_h = 5, .kernel_w = 5, .pad_h = 1},
+      mirrored{.kernel_h = 3, .kernel_w = 3, .pad_h = 4, .pad_w = 1, .border = kMirroredBorder},
+      dilated{.kernel_h = 3, .kernel_w = 3, .pad_h = 1, .pad_w = 1, .dilation_h = 2}, thirds{.group = 3, .outputs = 3},
+      halves{.group = 2, .outputs = 2};
   const Refusal refusals[] = {
-      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 0}), kInvalidData},        // no bias index
-      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 71, 0, 1, 1}), kInvalidData},  // less than the depth
-      {"arm64.fp32.convolution.gemm", {image}, conv(whole, {4, 10, 72, 1, 1, 1}), kInvalidData},  // 5 weights
-      {"arm64.fp32.convolution.gemm", {image}, conv(thirds, {4, 10, 72, 0, 1, 1}), kInvalidData},  // 8 channels
-      {"arm64.fp32.convolution.gemm", {image}, conv(wide, {4, 10, 200, 0, 1, 1}), kInvalidData},   // 96 weights
-      {"arm64.fp32.convolution.gemmdirect", {image}, conv(whole, {0, 1, 1}), kInvalidData},
-      {"arm64.fp32.convolution.depthwise", {image}, conv(whole, {0, 1, 1}), kInvalidData},
-      {"arm64.fp32.convolution.directconv", {image}, conv(dilated, {4, 2, 4, 0, 1, 1}), kInvalidData},
-      {"arm64.fp32.convolution.directconv", {image}, conv(whole, {4, 3, 4, 0, 1, 1}), kInvalidData},
-      {"arm64.fp32.convolution.directconv", {image}, conv(mirrored, {4, 2, 4, 0, 1, 1}), kBadShape},
-      {"arm64.fp32.convolution.directconv", {{1, 1, 3, 2}}, conv(wide, {4, 2, 4, 0, 1, 1}), kBadShape},
-      {"arm64.fp32.convolution.winograd.b2f3", {image}, conv(whole, {3, 4, 4, 4, 0, 1, 1}), kInvalidData},
-      {"arm64.fp32.convolution.winograd.b3f2", {image}, conv(whole, {9, 9, 4, 4, 0, 1, 1}), kInvalidData},
-      {"fp32.add", {image, {2, 8, 4, 5}}, {}, kBadShape},
-      {"fp32.concat", {image, {2, 8, 4, 5}}, {1}, kBadShape},
-      {"fp32.concat", {image, image}, {4}, kInvalidData},
-      {"fp32.correlation2d", {item, {1, 3, 4, 4}}, {0}, kBadShape},
-      {"fp32.deconv", {image}, conv(thirds, {0, 1}), kInvalidData},
-      {"fp32.deconv.original_filter", {image}, conv(point, {0, ~0u}), kInvalidData},  // its bias is needed
-      {"fp32.deconv.original_filter", {item}, conv(whole, {0, 1}), kOk},
-      {"fp32.fc", {item}, {5, 0, 1, 0, 1, 1}, kInvalidData},
-      {"fp32.fc", {item}, {6, 1, 1, 0, 1, 1}, kInvalidData},
-      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1}, kInvalidData},     // no slope
-      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 2, 0}, kInvalidData},  // no slopes
-      {"fp32.fc", {item}, {5, 1, 1, 0, 1, 1, 1, 0}, kInvalidData, true},
-      {"fp32.groupnorm", {image}, {0, 0, one, 0, 0, 3}, kInvalidData},
-      {"fp32.instance_norm", {image}, {0, 1, 0, one, 1}, kInvalidData},
-      {"fp32.lstm", {{2, 1, 3, 1}}, {2, 0, 0, 0, 0, 0}, kBadShape, true, 3},
-      {"fp32.main_transform", {{1, 3, 1, 1}, {1, 4, 1, 1}}, {1, 1}, kBadShape},
-      {"fp32.matmul", {{2, 3, 1, 4}, {3, 4, 1, 5}}, {1}, kBadShape},
-      {"fp32.matmul", {{2, 3, 1, 4}, {2, 5, 1, 5}}, {1}, kBadShape},
-      {"fp32.matmul", {{2, 3, 1, 4}, {2, 4, 1, 5}}, {5}, kInvalidData},
-      {"fp32.mean", {image}, {0, 1, 0, 1, 0}, kInvalidData},
-      {"fp32.mean", {image}, {0, 0, 0, 0, 0}, kInvalidData},
-      {"fp32.normalize", {image}, {1}, kInvalidData},
-      {"fp32.normalize", {image}, {2, one, 1, 4}, kInvalidData},
-      {"fp32.pooling.max_f3s1_pooling", {image}, {3, 3, 1, 1, 2, 2, 0, 0}, kInvalidData},
-      {"fp32.pooling.max_naive_pooling", {image}, {3, 3, 3, 1, 2, 2, 0, 0}, kInvalidData},
-      {"fp32.pooling.max_naive_pooling", {image}, {5, 5, 0, 0, 1, 1, 0, 0}, kBadShape},
-      {"fp32.prelu_std", {image}, {1}, kInvalidData},
-      {"fp32.reduction", {image}, {8, 0, 0, 0}, kInvalidData},
-      {"fp32.reduction", {image}, {1, ~4u, 0, 0}, kBadShape},
-      {"fp32.reflection_pad", {image}, {4, 0}, kBadShape},
-      {"fp32.reshape", {image}, {0, 0, 0, 7}, kBadShape},
-      {"fp32.roialign", {image, {1, 4, 1, 1}}, {1, 1, one}, kBadShape},
-      {"fp32.roialignpoolingpod", {image, {1, 4, 1, 1}}, {1, 1, one, 0}, kOk},
-      {"fp32.scale", {image}, {0, 0, 1, 1, 0}, kBadShape},
-      {"fp32.scale", {image}, {0, 0, 2, 3, 0}, kInvalidData},
-      {"fp32.slice", {image}, {1, 3, 4}, kBadShape, false, 2},
-      {"fp32.softmax", {image}, {2}, kInvalidData, true},
-      {"fp32.subpixeldown", {image}, {4}, kBadShape},
-      {"fp32.tile", {image}, {3, 1}, kInvalidData},
-      {"fp32.transpose", {image}, {0, 1, 1, 3}, kInvalidData},
-      {"fp32.warp", {image, {2, 3, 4, 6}}, {}, kBadShape},
-      {"fp32.windowgather", {image, {2, 1, 1, 2}}, {5, 1}, kBadShape},
+      {"convolution.gemm", "no constant for the bias", {image}, conv(whole, {4, 10, 72, 0}), kInvalidData},
+      {"convolution.gemm", "a depth of 71, not 72", {image}, conv(whole, {4, 10, 71, 0, 1, 1}), kInvalidData},
+      {"convolution.gemm", "5 weights of 72", {image}, conv(whole, {4, 10, 72, 1, 1, 1}), kInvalidData},
+      {"convolution.gemm", "96 weights of 200", {image}, conv(wide, {4, 10, 200, 0, 1, 1}), kInvalidData},
+      {"convolution.gemm", "3 groups of 8 channels", {image}, conv(thirds, {4, 10, 8, 0, 1, 1}), kInvalidData},
+      {"convolution.gemmdirect", "5 biases for 8 outputs", {image}, conv(eight_points, {0, 1, 1}), kInvalidData},
+      {"convolution.gemmdirect", "a kernel of 3 x 3", {image}, conv(whole, {0, 1, 1}), kInvalidData},
+      {"convolution.depthwise", "one group for 8 channels", {image}, conv(whole, {0, 1, 1}), kInvalidData},
+      {"convolution.directconv", "a dilation", {image}, conv(dilated, {4, 2, 4, 0, 1, 1}), kInvalidData},
+      {"convolution.directconv", "tiles of 3 rows", {image}, conv(whole, {4, 3, 4, 0, 1, 1}), kInvalidData},
+      {"convolution.directconv", "4 mirrored rows of 4", {image}, conv(mirrored, {4, 2, 4, 0, 1, 1}), kBadShape},
+      {"convolution.directconv", "5 columns for 2", {{1, 1, 3, 2}}, conv(wide, {4, 2, 4, 0, 1, 1}), kBadShape},
+      {"convolution.winograd.b2f3", "blocks of 3 rows", {image}, conv(whole, {3, 4, 4, 4, 0, 1, 1}), kInvalidData},
+      {"convolution.winograd.b3f2", "3 x 3, not 2 x 2", {image}, conv(whole, {9, 9, 4, 4, 0, 1, 1}), kInvalidData},
+      {"add", "widths of 6 and 5", {image, {2, 8, 4, 5}}, {}, kBadShape},
+      {"concat", "widths of 6 and 5 beside the joined channels", {image, {2, 8, 4, 5}}, {1}, kBadShape},
+      {"concat", "axis 4", {image, image}, {4}, kInvalidData},
+      {"correlation2d", "8 channels, which are no multiple of 3", {item, {1, 3, 4, 4}}, {0}, kBadShape},
+      {"deconv", "groups", {image}, conv(halves, {0, 1}), kInvalidData},
+      {"deconv.original_filter", "no bias", {image}, conv(point, {0, ~0u}), kInvalidData},
+      {"deconv.original_filter", "nothing", {item}, conv(whole, {0, 1}), kOk},
+      {"fc", "outputs along axis 0", {item}, {5, 0, 1, 0, 1, 1}, kInvalidData},
+      {"fc", "5 biases for 6 outputs", {item}, {6, 1, 1, 0, 1, 1}, kInvalidData},
+      {"fc", "no slope behind activation 1", {item}, {5, 1, 1, 0, 1, 1, 1}, kInvalidData},
+      {"fc", "no constant of slopes behind activation 2", {item}, {5, 1, 1, 0, 1, 1, 2, 0}, kInvalidData},
+      {"fc", "an activation in a plain layer", {item}, {5, 1, 1, 0, 1, 1, 1, 0}, kInvalidData, true},
+      {"groupnorm", "3 groups of 8 channels", {image}, {0, 0, one, 0, 0, 3}, kInvalidData},
+      {"instance_norm", "5 biases for 8 channels", {image}, {0, 1, 0, one, 1}, kInvalidData},
+      {"lstm", "96 weights for 4 gates and 23 inputs", {{2, 1, 23, 1}}, {1, 0, 0, 2, 2, 2}, kBadShape, true, 3},
+      {"main_transform", "an odd number of coordinates", {{1, 3, 1, 1}, {1, 4, 1, 1}}, {1, 1}, kBadShape},
+      {"matmul", "batches of 2 and 3", {{2, 3, 1, 4}, {3, 4, 1, 5}}, {1}, kBadShape},
+      {"matmul", "4 columns for 5 rows", {{2, 3, 1, 4}, {2, 5, 1, 5}}, {1}, kBadShape},
+      {"matmul", "mode 5", {{2, 3, 1, 4}, {2, 4, 1, 5}}, {5}, kInvalidData},
+      {"mean", "axes 0 and 2, which do not adjoin", {image}, {0, 1, 0, 1, 0}, kInvalidData},
+      {"mean", "no axis", {image}, {0, 0, 0, 0, 0}, kInvalidData},
+      {"normalize", "no scale", {image}, {1}, kInvalidData},
+      {"normalize", "axis 4", {image}, {2, one, 1, 4}, kInvalidData},
+      {"pooling.max_f3s1_pooling", "a stride of 2", {image}, {3, 3, 1, 1, 2, 2, 0, 0}, kInvalidData},
+      {"pooling.max_naive_pooling", "padding as high as the window", {image}, {3, 3, 3, 1, 2, 2, 0, 0}, kInvalidData},
+      {"pooling.max_naive_pooling", "a window of 5 rows for 4", {image}, {5, 5, 0, 0, 1, 1, 0, 0}, kBadShape},
+      {"prelu_std", "5 slopes for 8 channels", {image}, {1}, kInvalidData},
+      {"reduction", "operation 8", {image}, {8, 0, 0, 0}, kInvalidData},
+      {"reduction", "axis -5", {image}, {1, ~4u, 0, 0}, kBadShape},
+      {"reflection_pad", "4 rows mirrored in a height of 4", {image}, {4, 0}, kBadShape},
+      {"reshape", "a width of 7 for 6", {image}, {0, 0, 0, 7}, kBadShape},
+      {"roialign", "regions without the index of their image", {image, {1, 4, 1, 1}}, {1, 1, one}, kBadShape},
+      {"roialignpoolingpod", "nothing: it needs no index", {image, {1, 4, 1, 1}}, {1, 1, one, 0}, kOk},
+      {"scale", "96 scales for 8 channels", {image}, {0, 0, 1, 1, 0}, kBadShape},
+      {"scale", "3 axes from axis 2 on", {image}, {2, 0, 2, 3, 0}, kInvalidData},
+      {"slice", "parts of 3 and 4 of 8 channels", {image}, {1, 3, 4}, kBadShape, false, 2},
+      {"softmax", "axis 2 of a plain tensor", {image}, {2}, kInvalidData, true},
+      {"subpixeldown", "squares of 4 in a width of 6", {image}, {4}, kBadShape},
+      {"tile", "axis 3", {image}, {3, 1}, kInvalidData},
+      {"transpose", "axis 1 twice", {image}, {0, 1, 1, 3}, kInvalidData},
+      {"warp", "a flow of 3 channels", {image, {2, 3, 4, 6}}, {}, kBadShape},
+      {"windowgather", "windows of 5 rows for 4", {image, {2, 1, 1, 2}}, {5, 1}, kBadShape},
   };
   const std::vector<float> values(96);
-  for (const auto& [type, inputs, words, status, plain, outputs] : refusals) {
+  for (const auto& [type, wrong, inputs, words, status, plain, outputs] : refusals) {
     RuntimeImp runtime;
-    for (uint32_t count : {96u, 5u}) runtime.AddConstant({values.data(), 4 * count, count, Encoding::kFloats});
-    KernelEntry entry{std::string("VRK3.") + type, {}, {}, words};
+    for (uint32_t count : {96u, 5u, 4u}) runtime.AddConstant({values.data(), 4 * count, count, Encoding::kFloats});
+    const char* family = std::string_view(type).starts_with("convolution.") ? "VRK3.arm64.fp32." : "VRK3.fp32.";
+    KernelEntry entry{family + std::string(type), {}, {}, words};
     const Layout layout = plain ? Layout::kPlain : Layout::kBlocked;
     for (uint32_t i = 0; i < inputs.size() + outputs; ++i) {
       RuntimeTensor& tensor = runtime.AddTensor({});
@@ -1102,7 +1109,7 @@ TEST(Kernels, RefuseWhatTheyCannotDo) {
       if (i < inputs.size()) tensor.dims = inputs[i];
       (i < inputs.size() ? entry.inputs : entry.outputs).push_back(i);
     }
-    EXPECT_EQ(runtime.AddKernel(entry), status) << type << " " << testing::PrintToString(words);
+    EXPECT_EQ(runtime.AddKernel(entry), status) << type << ": " << wrong;
   }
 }
 
