@@ -1,4 +1,8 @@
 // The networks of our packages, inside the library and beside it, on a picture whose results are known.
+//
+// The known results were not taken from the library. Plain loops in double precision give them, over the text and the
+// weights that the importer writes for each network: build/networks/parts/PACKAGE/NETWORK/net.txt and weights.bin. For
+// another model, compute them like this, or with the tools that the model comes from.
 #include "sdk_model/builtin_packages.h"
 
 #include <gmock/gmock.h>
