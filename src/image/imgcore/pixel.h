@@ -111,9 +111,10 @@ struct Packed16 {
 using Argb1555 = Packed16<1, 5, 5, 5>;
 using Argb4444 = Packed16<4, 4, 4, 4>;
 
-// Three layouts go by the name of RGB565. These names tell the order of the bytes, and the colours from the high bits
-// of the word down.
+// Four layouts go by the name of RGB565. These names tell the order of the bytes, and the colours from the high bits
+// of the word down. Where zeros fill up the bytes, white is read as 248 and 252, elsewhere as 255.
 using LittleEndianRgb565 = Packed16<0, 5, 6, 5>;
+using ZeroFilledLittleEndianRgb565 = Packed16<0, 5, 6, 5, ByteOrder::kLowFirst, Widen::kZeros>;
 using BigEndianRgb565 = Packed16<0, 5, 6, 5, ByteOrder::kHighFirst, Widen::kZeros>;
 struct LittleEndianBgr565 {  // is only written
   static constexpr int kSize = 2;

@@ -11,7 +11,7 @@ using imgcore::Bgra;
 using imgcore::Gray;
 using imgcore::Rgb;
 using imgcore::Rgba;
-using LittleEndianRgb565 = imgcore::Packed16<0, 5, 6, 5, imgcore::ByteOrder::kLowFirst, imgcore::Widen::kZeros>;
+using Rgb565 = imgcore::ZeroFilledLittleEndianRgb565;
 
 #define KERNEL(name, ...)                                                                        \
   template <class T, int ncIn, int ncOut>                                                        \
@@ -50,9 +50,9 @@ TO_GRAY(BGRA2GRAY, Bgra)
 TO_GRAY(RGB2GRAY, Rgb)
 TO_GRAY(RGBA2GRAY, Rgba)
 TO_GRAY(ABGR2GRAY, Abgr)
-KERNEL(RGB5652BGR, ConvertRows<LittleEndianRgb565, Bgr>)
-INSTANCE(RGB5652BGR, unsigned char, LittleEndianRgb565, Bgr)
-KERNEL(RGB5652GRAY, GrayRows<LittleEndianRgb565>)
-INSTANCE(RGB5652GRAY, unsigned char, LittleEndianRgb565, Gray)
+KERNEL(RGB5652BGR, ConvertRows<Rgb565, Bgr>)
+INSTANCE(RGB5652BGR, unsigned char, Rgb565, Bgr)
+KERNEL(RGB5652GRAY, GrayRows<Rgb565>)
+INSTANCE(RGB5652GRAY, unsigned char, Rgb565, Gray)
 
 }  // namespace vrk::cv::arm
