@@ -39,7 +39,8 @@ bool Fits(Layouts layouts, const std::vector<RuntimeTensor*>& inputs, const std:
 
 bool CountFits(size_t count, uint8_t least, uint8_t most) { return count >= least && (most == kMany || count <= most); }
 
-// Correlations read all lanes, and kernels leave various values in those behind the last channel.
+// Kernels leave various values in the lanes behind the last channel. Correlations, convolutions, deconvolutions and
+// fully connected layers read them: even where the weights are 0, not-a-number there would spoil the whole sum.
 void ClearPadding(const RuntimeTensor& tensor) {
   const auto [n, c, h, w] = tensor.dims;
   if (tensor.layout != Layout::kBlocked || c % 4 == 0) return;

@@ -70,8 +70,8 @@ class RuntimeImp {
   //   step    0         3         3              3           4         5
   //
   // Layers 1 to 3 are a chain: at the turn of its last one the product computes relu(a + b) at once, so b and the sum
-  // need no memory. A chain may lack the product or the activation. Step 5 has nothing left to do: r and c are computed
-  // into their places in y.
+  // need no memory. A chain may lack the product or the activation. Step 5 has nothing left to do when r and c can be
+  // computed into their places in y. They cannot when y is kept, as outputs are.
   static constexpr uint32_t kNoLayer = ~0u;
   struct Work {
     uint32_t step = kNoLayer;                          // the layer at whose turn the work is done

@@ -17,7 +17,8 @@ struct View : Type {
     for (const Operand& top : work.outs().items) work.Require(top.count <= work.in(0).count);
   }
 
-  // A top has data of its own when it is kept, or lies in a caller's memory.
+  // A top has data of its own when it is kept, lies in a caller's memory, was there before this layer, or would change
+  // with the bottom when a later layer works in place.
   void Run(Work& work) const override {
     for (const Operand& top : work.outs().items)
       if (top.data != work.in(0).data && top.count > 0) std::memmove(top.data, work.in(0).data, top.byte_size);
