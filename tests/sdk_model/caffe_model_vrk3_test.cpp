@@ -155,6 +155,7 @@ TEST(CaffeModelVRK3, RunsSeveralStagesAtOnce) {
   EXPECT_THAT(Values(outputs[0]), ElementsAre(4));
   EXPECT_THAT(Values(outputs[1]), ElementsAre(8));
   EXPECT_THAT(Values(outputs[2]), ElementsAre(0));
+  EXPECT_THAT(Values(net->Run(inputs, "a", nullptr, false).at(2)), ElementsAre(6));  // without an end, all runs
 }
 
 TEST(CaffeModelVRK3, RunsStagesOnBlobsSetByName) {

@@ -270,6 +270,16 @@ TEST(Convolution, DirectConvPacksAlikeForEveryStride) {
   EXPECT_TRUE(other.SameBits(packed));
 }
 
+// 5 outputs of a filter that has no kernel of its own.
+TEST(Convolution, DirectConvPacksTheLastOutputsTogether) {
+  ConvShape s;
+  s.c = 4, s.outputs = 5;
+  GuardedFloats raw(5 * 4), packed(8 * 4);
+  kConvDirect.pack(s, raw.Fill(1u).data(), packed.data());
+  for (int output = 0; output < 8; ++output)
+    for (int c = 0; c < 4; ++c) EXPECT_EQ(packed[8 * c + output], output < 5 ? raw[4 * output + c] : 0);
+}
+
 // Containers hold weights raw or packed; packed they are without a word behind the indices.
 TEST(Convolution, TakesPackedWeights) {
   for (const Member& member : kMembers) {

@@ -6,6 +6,7 @@
 #include <set>
 #include <sstream>
 
+#include "base/allocations.h"
 #include "network/kernels/core_type.h"
 #include "network/runtime/runtime_imp.h"
 #include "network/runtime/test_network.h"
@@ -173,6 +174,11 @@ TEST(Runtime, RunsARange) {
   EXPECT_EQ(network.RunRange({"b"}, {"m"}), kInvalidData) << "the memory of t was used again";
   EXPECT_EQ(log.lines.size(), 3u);
   EXPECT_EQ(network.In("t", {2, 2, 2, 2}), kInvalidData);
+  allocations.fails_once = true;
+  allocations.left = 0;
+  EXPECT_EQ(network.MarkReadWrite("t"), kNoMemory);
+  allocations.fails_once = false;
+  EXPECT_EQ(network.In("t", {2, 2, 2, 2}), kInvalidData) << "it was not marked";
   EXPECT_EQ(network.MarkReadWrite("t"), kOk);
   EXPECT_EQ(network.In("t", {2, 2, 2, 2}), kOk);
   EXPECT_EQ(network.In("in1", {9, 9, 9, 9}), kOk);

@@ -81,6 +81,7 @@ TEST(BinaryWeights, ReadsBothLayouts) {
       {"indexed", indexed(20, 1, 1), true, both},
       {"long entries", indexed(40, 1, 1), true, both},
       {"empty entries", indexed(0, 1, 1), false, {}},
+      {"cut in the tables", indexed(20, 1, 1).substr(0, 30), false, {}},
       {"no such name", indexed(20, 2, 1), false, {}},
       {"too few values", indexed(20, 1, UINT32_MAX), false, {}},
   };

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/allocations.h"
 #include "network/vrkwrapper/layers/filter.h"
 #include "network/vrkwrapper/layers/test_net.h"
 
@@ -106,13 +107,20 @@ TEST(Frame, SomeTypesTakeOtherElements) {
   const struct {
     const char *type, *settings;
     uint32_t element_type;
-    Floats values;  // of (2, 1, 1, 3) = 1 to 6; none when the layer refuses them
+    Floats values;  // of (2, 1, 2, 3) = 1 to 12; none when the layer refuses them
   } kCases[] = {
-      {"Transpose", "transpose_param { dim: 3 dim: 1 dim: 2 dim: 0 }", oplib::kFloat16, {1, 4, 2, 5, 3, 6}},
-      {"ReflectionPad", "pad_param { pad_w: 1 pad_h: 0 }", oplib::kFloat16, {2, 1, 2, 3, 2, 5, 4, 5, 6, 5}},
-      {"ChannelShuffle", "", oplib::kFloat16, Counting(6)},
-      {"Reverse", "", oplib::kUint8, {4, 5, 6, 1, 2, 3}},
-      {"ArgMax", "", oplib::kUint8, {2, 2}},
+      {"Transpose",
+       "transpose_param { dim: 3 dim: 1 dim: 2 dim: 0 }",
+       oplib::kFloat16,
+       {1, 7, 4, 10, 2, 8, 5, 11, 3, 9, 6, 12}},
+      {"ReflectionPad",
+       "pad_param { pad_w: 2 pad_h: 1 }",
+       oplib::kFloat16,
+       {6,  5,  4,  5,  6,  5,  4,  3, 2, 1, 2, 3, 2, 1, 6,  5,  4,  5,  6,  5,  4,  3, 2, 1, 2, 3, 2, 1,
+        12, 11, 10, 11, 12, 11, 10, 9, 8, 7, 8, 9, 8, 7, 12, 11, 10, 11, 12, 11, 10, 9, 8, 7, 8, 9, 8, 7}},
+      {"ChannelShuffle", "", oplib::kFloat16, Counting(12)},
+      {"Reverse", "", oplib::kUint8, {7, 8, 9, 10, 11, 12, 1, 2, 3, 4, 5, 6}},
+      {"ArgMax", "", oplib::kUint8, {5, 5}},
       {"ArgMax", "", oplib::kFloat16, {}},
       {"Transpose", "", oplib::kUint8, {}},
       {"Sqrt", "", oplib::kFloat16, {}},
@@ -122,8 +130,8 @@ TEST(Frame, SomeTypesTakeOtherElements) {
     SCOPED_TRACE(type);
     const EngineLog log;
     TestNet net(element_type);
-    if (net.Load(Input("x", {2, 1, 1, 3}) + LayerText(type, "x", "y", settings + whole_numbers))) {
-      net.Set("x", Counting(6));
+    if (net.Load(Input("x", {2, 1, 2, 3}) + LayerText(type, "x", "y", settings + whole_numbers))) {
+      net.Set("x", Counting(12));
       if (net.Run()) {
         EXPECT_EQ(net.Get("y").values, values);
       }
@@ -176,6 +184,18 @@ TEST(Convolution, ChoosesInEveryModeWhenTheGivenAlgorithmDoesNotApply) {
     EXPECT_THAT(Filtered(net), Pointwise(FloatNear(1e-3), expected)) << mode;
     EXPECT_THAT(net.model.GetAlgorithmString().back(), testing::AnyOfArray(algorithms)) << mode;
   }
+}
+
+TEST(Convolution, HoldsItsRawWeightsOnlyWhenTold) {
+  const auto living_blocks = [](uint32_t release) {
+    const long before = allocations.living;
+    TestNet net;
+    net.model.SetReleaseRawWeights(release);
+    Filtered(net);
+    return allocations.living - before;
+  };
+  living_blocks(0);  // the first net also fills tables that stay
+  EXPECT_EQ(living_blocks(0), living_blocks(1) + 1);
 }
 
 // Shows the weights of an 8-bit model, which no operator computes with.
