@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 #include "base/android_log.h"
@@ -28,9 +29,7 @@ ByteView Part(ByteView bytes, uint64_t at, uint64_t size) {
 }
 
 void AppendBytes(Bytes* out, const void* data, size_t size) {
-  const size_t at = out->size();
-  out->resize(at + size);
-  if (size) std::memcpy(out->data() + at, data, size);
+  std::copy_n(static_cast<const uint8_t*>(data), size, std::back_inserter(*out));
 }
 
 template <class T>
@@ -239,6 +238,7 @@ Bytes WriteTar(const std::vector<PackageFile>& files) {
   for (const auto& [name, data] : files) {
     TarHeader header{};
     if (name.size() > sizeof(header.name)) throw PackageError{"a file name is longer than 100 bytes"};
+    if (data.size() > kMaxPackageBytes) throw PackageError{"a file is too large"};
     std::copy(name.begin(), name.end(), header.name);
     std::strcpy(header.mode, "0000644");
     std::strcpy(header.uid, "0000000");
