@@ -90,7 +90,7 @@ class InOrder:
             for mnemonic, operands in block:
                 vector_slots, needs_port, alone, latencies = self.needs(mnemonic, operands)
                 registers = [("v" if r[0] in "vqds" else "x") + r[1:] for r in re.findall(r"\b[vqdsxw]\d+", operands)]
-                branch = bool(re.match(r"b$|b\.|cb|tb", mnemonic))
+                branch = bool(re.match(r"b$|b\.|[ct]bn?z", mnemonic))
                 silent = branch or mnemonic.startswith(("st", "prfm", "cmp", "tst", "nop"))
                 results = 0 if silent else len(latencies)
                 multiply_add = mnemonic in ("fmla", "fmls")
