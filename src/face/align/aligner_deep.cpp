@@ -24,17 +24,12 @@ AlignerDeep::AlignerDeep(protector::ModelLoader& loader) : NetworkAligner("Align
 void AlignerDeep::Decode(float* input, int count, landmarks_result** faces) {
   std::vector<protector::ShadowBlob> inputs;
   inputs.emplace_back(input, protector::ShadowBlob::shape_t{count, channels_, height_, width_});
-  const std::vector<protector::ShadowBlob> outputs = network_->Run(inputs, false);
-  if (!outputs.empty() && (outputs.size() > 2 || outputs[0].num() != count))
+  const std::vector<protector::ShadowBlob> outputs = RequireOutputs(network_->Run(inputs, false));
+  if (outputs.size() > 2 || outputs[0].num() != count)
     throw core::CV_Common_Exception("output_blobs.size() == 1 || output_blobs.size() == 2", CV_E_OPERATION_FAILED);
   for (int i = 0; i < count; ++i) {
     landmarks_result& face = *faces[i];
     face.points.resize(points_count_);
-    if (outputs.empty()) {  // a failed run: points at 0 with score 0
-      FillPoints({}, face.points);
-      face.score = 0;
-      continue;
-    }
     FillPoints(FaceOutput(outputs[0], count, 0)[i], face.points);
     face.score = outputs.size() == 2 ? FaceOutput(outputs[1], count, 1)[i][0] : 1;
     face.input_size = width_;

@@ -159,9 +159,9 @@ std::vector<protector::ShadowBlob> AlignerOcclusion::RunNetwork(float* input, in
 
   const bool only_second = HasSecondStage() && staged_run_;
   std::vector<protector::ShadowBlob> outputs =
-      only_second ? network_->Run(inputs, align_from, align_to, false)
-                  : network_->Run(inputs, nullptr, to_top_layer ? top_layer.c_str() : nullptr, false);
-  if (!HasSecondStage() || outputs.empty()) return outputs;
+      RequireOutputs(only_second ? network_->Run(inputs, align_from, align_to, false)
+                                 : network_->Run(inputs, nullptr, to_top_layer ? top_layer.c_str() : nullptr, false));
+  if (!HasSecondStage()) return outputs;
   if (!only_second) *first_points = outputs[0];
   outputs[0] = network_->GetBlobByName(align_to[0], false);
   return outputs;
@@ -172,10 +172,6 @@ void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces)
   const size_t size = static_cast<size_t>(to_top_layer ? points_count_ : total_count_);
   protector::ShadowBlob first_points;
   const std::vector<protector::ShadowBlob> outputs = RunNetwork(input, count, to_top_layer, &first_points);
-  if (outputs.empty()) {
-    for (landmarks_result* face : std::span(faces, count)) SetFailed(*face, size);
-    return;
-  }
   if (outputs[0].num() != count || static_cast<int>(outputs.size()) != OutputCount())
     throw core::CV_Common_Exception("the outputs of the network \"align\" do not fit its settings",
                                     CV_E_OPERATION_FAILED);
@@ -186,16 +182,6 @@ void AlignerOcclusion::Decode(float* input, int count, landmarks_result** faces)
   if (has_eye_score) DecodeEyes(outputs[EyesOutput()], eye_threshold, count, faces);
   if (has_mouth_score) DecodeMouths(outputs[MouthOutput()], mouth_threshold, count, faces);
   if (!to_top_layer) DecodeRegions(outputs, count, faces);
-}
-
-void AlignerOcclusion::SetFailed(landmarks_result& face, size_t size) const {
-  face.points.resize(size);
-  FillPoints({}, face.points);
-  for (Point3f& point : std::span(face.points).first(points_count_)) point.z = 0;
-  face.score = 0;
-  if (has_occlusion) face.occlusion.assign(size, 1);
-  if (has_eye_score) face.eye_scores[0] = face.eye_scores[1] = 0;
-  if (has_mouth_score) face.mouth_score = 0;
 }
 
 void AlignerOcclusion::DecodePoints(const protector::ShadowBlob& output, const protector::ShadowBlob& first_points,

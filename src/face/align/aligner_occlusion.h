@@ -54,8 +54,6 @@ class AlignerOcclusion final : public NetworkAligner {
   int RegionCount() const { return has_roi ? 3 : 0; }
   int OutputCount() const { return BoxOutput(RegionCount()); }
 
-  // After a failed run: points at 0 with score 0.
-  void SetFailed(landmarks_result& face, size_t size) const;
   // Besides the points sets defaults for what can have an output of its own. `first_points`, of the first stage, may be
   // empty.
   void DecodePoints(const protector::ShadowBlob& output, const protector::ShadowBlob& first_points, size_t size,

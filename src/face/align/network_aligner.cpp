@@ -56,7 +56,7 @@ void NetworkAligner::LoadAlignNetwork(protector::ModelLoader& loader) {
 
 void NetworkAligner::RequireReadable(const cv_image_t* image) const {
   const auto [code, condition] = RefusalOf(name_, image);
-  Require(code == CV_OK, condition.c_str(), code);
+  RequireOk(code, condition.c_str());
 }
 
 void NetworkAligner::Run(const cv_image_t* image, const Transforms& crops, landmarks_result** results) {

@@ -8,6 +8,11 @@
 
 namespace kvsdk {
 
+std::vector<protector::ShadowBlob> RequireOutputs(std::vector<protector::ShadowBlob> outputs) {
+  if (outputs.empty()) throw core::CV_Common_Exception("a network run has failed", CV_E_OPERATION_FAILED);
+  return outputs;
+}
+
 float* Floats(const protector::ShadowBlob& blob, size_t count) {
   if (!blob.data || blob.element_type != sdk_cv::ELEMENT_TYPE_FLOAT || blob.count < count)
     throw core::CV_Common_Exception("network output \"" + blob.name + "\" is missing or too small",

@@ -3,10 +3,15 @@
 
 #include <cstddef>
 #include <span>
+#include <vector>
 
 #include "sdk_model/shadow_blob.h"
 
 namespace kvsdk {
+
+// What a network run has answered. None is a failed run, which ends the call: CV_Common_Exception with code
+// CV_E_OPERATION_FAILED.
+std::vector<protector::ShadowBlob> RequireOutputs(std::vector<protector::ShadowBlob> outputs);
 
 // The values of a blob that must hold at least `count` floats. Ask for all that will be read. A shorter one is an error
 // of the package: CV_Common_Exception with code CV_E_OPERATION_FAILED.

@@ -16,6 +16,10 @@ bool Holds(bool holds, const char* condition, base::Place at = base::Place::Here
 
 // Throws CV_Common_Exception with the code, and the condition as its message.
 void Require(bool holds, const char* condition, int code = CV_E_MODEL_FAILED, base::Place at = base::Place::Here());
+// The same for an operation that answers with a code: throws it unless it is 0.
+inline void RequireOk(int code, const char* condition, base::Place at = base::Place::Here()) {
+  Require(code == CV_OK, condition, code, at);
+}
 
 struct Refusal {
   int code = CV_OK;

@@ -48,7 +48,7 @@ class DetectorBase {
   virtual bool Load(protector::ModelLoader& loader) = 0;
 
   // Writes an array of records, which the caller frees with delete[], and their number; null and 0 without a face.
-  // Writes neither when the image cannot be prepared.
+  // Throws when the image cannot be prepared or a network fails, and writes neither.
   virtual void Detect(const cv_image_t* image, T** results, int* count) = 0;
 
   virtual float GetThreshold() { return threshold; }

@@ -21,7 +21,7 @@ int Create(protector::ModelLoader* loader, FaceDetector** handle) {
   return kvsdk::CreateFromPackage<Detector>(loader, handle);
 }
 
-// The checks that all detections share, and a defined answer for images on which the detector gives up.
+// The checks that all detections share. Until the detector answers there are no faces.
 int Begin(bool handles, const cv_image_t* image, cv_detection_result_t** results, int* count) {
   if (!handles) return CV_E_INVALID_HANDLE;
   if (!image || !image->data || !results || !count) return CV_E_INVALID_ARGUMENT;

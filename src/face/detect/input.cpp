@@ -4,12 +4,12 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
-#include <new>
 #include <string_view>
 #include <utility>
 
 #include "base/errors.h"
 #include "base/numeric.h"
+#include "face/common/refusal.h"
 
 namespace kvsdk::detection {
 namespace {
@@ -56,11 +56,6 @@ void CopyToCorner(const cv_image_t& image, cv_image_t* canvas) {
 }
 
 }  // namespace
-
-void RequireOk(int code, const char* condition, base::Place at) {
-  if (code == CV_E_OUT_OF_MEMORY) throw std::bad_alloc();
-  base::Check(code == CV_OK, condition, at);
-}
 
 ImagePtr NewImage(int width, int height, uint32_t format, ImagePtr spare) {
   if (spare && spare->width == width && spare->height == height && spare->pixel_format == format) return spare;

@@ -4,14 +4,12 @@
 #include <string>
 #include <vector>
 
-#include "base/check.h"
 #include "face/detect/config.h"
 #include "image/cimage/image.h"
 
 namespace kvsdk::detection {
 
-// What an image operation refuses ends the work on this image: base::ImageError. A lack of memory ends the call.
-void RequireOk(int code, const char* condition, base::Place at = base::Place::Here());
+// What an image operation refuses ends the call with its code.
 
 // Here and below, a `spare` from the call before becomes the result when it has the right size and format.
 ImagePtr NewImage(int width, int height, uint32_t format, ImagePtr spare = {});          // keeps the pixels of a spare

@@ -263,7 +263,7 @@ int LabelOf(const VostrelParameters& params, int index, const DetectionRecord& r
 
 std::vector<DetectionRecord> RpnPost(const VostrelParameters& params, const Outputs& outputs, const BoxSizes& sizes) {
   Levels levels(params);
-  if (outputs.empty() || levels.anchors() == 0 || !HasScale(sizes)) return {};
+  if (levels.anchors() == 0 || !HasScale(sizes)) return {};
   AddOnlyLevel(outputs, ScoreChannels::SecondHalf(levels.anchors()), &levels);
   if (params.rpn_output_orientation && outputs.size() < 3)
     throw core::CV_Common_Exception("the proposal network has no orientations", -4);
@@ -338,7 +338,7 @@ std::vector<DetectionRecord> MultiLevelRpnPost(const VostrelParameters& params, 
 std::vector<DetectionRecord> DecodeFasterRCNN(const VostrelParameters& params, const Outputs& outputs,
                                               float input_width, float input_height) {
   Levels levels(params);
-  if (outputs.empty() || levels.anchors() == 0) return {};
+  if (levels.anchors() == 0) return {};
   AddOnlyLevel(outputs, ScoreChannels::Odd(), &levels);
 
   std::vector<DetectionRecord> records;
@@ -354,7 +354,7 @@ std::vector<DetectionRecord> DecodeFasterRCNN(const VostrelParameters& params, c
 std::vector<DetectionRecord> ProProposals(const VostrelParameters& params, const Outputs& outputs,
                                           const BoxSizes& sizes) {
   Levels levels(params);
-  if (outputs.empty() || levels.anchors() == 0 || !HasScale(sizes)) return {};
+  if (levels.anchors() == 0 || !HasScale(sizes)) return {};
   AddOnlyLevel(outputs, ScoreChannels::SecondHalf(levels.anchors()), &levels);
 
   const float above = std::nextafter(params.rpn_thres, std::numeric_limits<float>::infinity());

@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/numeric.h"
 #include "face/common/outputs.h"
+#include "face/common/refusal.h"
 
 namespace kvsdk::detection {
 namespace {
@@ -135,8 +136,7 @@ std::vector<DetectionRecord> RunDetNet(const VostrelModel& model, std::vector<De
                                    box.bottom * stage.to_input});
   const int count = static_cast<int>(proposals.size());
   inputs.emplace_back(regions.data(), count, 5, 1, 1);
-  const Blobs outputs = model.det_net->Run(inputs, stage.native);
-  if (outputs.empty()) return {};
+  const Blobs outputs = RequireOutputs(model.det_net->Run(inputs, stage.native));
   CheckTwoOutputs(outputs);
 
   std::vector<DetectionRecord> faces = stage.every_class ? FacesOfEveryClass(model, proposals, outputs, stage)
@@ -192,8 +192,7 @@ std::vector<DetectionRecord> VostrelCore::RcnnDetect(const std::vector<Detection
       input += side * side;
     }
   }
-  const Blobs outputs = stage2->net->Run(inputs, false);
-  if (outputs.empty()) return {};
+  const Blobs outputs = RequireOutputs(stage2->net->Run(inputs, false));
   CheckTwoOutputs(outputs);
 
   // The second of background and face.
@@ -244,8 +243,7 @@ std::vector<DetectionRecord> VostrelCore::Filter(const std::vector<DetectionReco
   if (doubtful.empty()) return certain;
 
   Blobs inputs{{input.data(), static_cast<int>(doubtful.size()), 1, kSide, kSide}};
-  const Blobs outputs = filter_net->Run(inputs, false);
-  if (outputs.empty()) return certain;
+  const Blobs outputs = RequireOutputs(filter_net->Run(inputs, false));
   const float* values = Floats(outputs[0], 2 * doubtful.size());
   const float threshold = Choose(params.filter_thres, params.filter_thres_low, params.filter_thres_low2);
   for (size_t i = 0; i < doubtful.size(); ++i) {

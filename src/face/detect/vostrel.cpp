@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "base/numeric.h"
+#include "face/common/outputs.h"
 #include "face/common/package.h"
 #include "face/detect/clahe.h"
 #include "face/detect/proposals.h"
@@ -131,7 +132,7 @@ std::vector<DetectionRecord> VostrelCore::FindFaces(const cv_image_t& image) {
 std::vector<DetectionRecord> VostrelCore::RunStages(const cv_image_t& working, const cv_image_t& picture,
                                                     const ResizePlan& plan) {
   std::vector<protector::ShadowBlob> inputs{FillBlob(picture, params)};
-  const std::vector<protector::ShadowBlob> outputs = rpn_net->Run(inputs, false);
+  const std::vector<protector::ShadowBlob> outputs = RequireOutputs(rpn_net->Run(inputs, false));
   const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
   if (params.pod_name == "faster_rcnn") {
     std::vector<DetectionRecord> proposals = DecodeFasterRCNN(params, outputs, width, height);

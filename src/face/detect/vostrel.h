@@ -4,7 +4,6 @@
 #include <memory>
 #include <vector>
 
-#include "base/check.h"
 #include "face/detect/boxes.h"
 #include "face/detect/config.h"
 #include "face/detect/detector.h"
@@ -34,7 +33,7 @@ struct VostrelCore : VostrelModel {
   // score that the last stage asks of a face in the darkest images.
   bool Open(protector::ModelLoader& loader, float* threshold);
 
-  // base::ImageError when the image cannot be prepared. Never writes into it.
+  // Never writes into the image.
   std::vector<DetectionRecord> FindFaces(const cv_image_t& image);
 
   std::unique_ptr<VostrelStage2Parameters> stage2;  // null without its network
@@ -80,15 +79,7 @@ class DetectorVostrel : public DetectorBase<T>, public VostrelCore {
   bool Init(protector::ModelLoader& loader) override { return Open(loader, &this->threshold); }
   bool Load(protector::ModelLoader& loader) override { return Init(loader); }
 
-  void Detect(const cv_image_t* image, T** results, int* count) override {
-    std::vector<DetectionRecord> records;
-    try {
-      records = FindFaces(*image);
-    } catch (const base::ImageError&) {
-      return;
-    }
-    HandOut(records, results, count);
-  }
+  void Detect(const cv_image_t* image, T** results, int* count) override { HandOut(FindFaces(*image), results, count); }
 
   // Sets the threshold of proposals in bright images. GetThreshold goes on to report the value of the package.
   void SetThreshold(float value) override { params.rpn_thres = value; }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "face/common/outputs.h"
 #include "face/detect/proposals.h"
 #include "face/detect/refine.h"
 #include "image/sdk_cv/engine.h"
@@ -58,7 +59,7 @@ std::vector<DetectionRecord> DetectorVostrelProTemp::FindFaces(const cv_image_t&
     if (resize) resized_image_cache_ = DrawForNetwork(working, plan, false, std::move(resized_image_cache_));
     input_blob_cache_ = FillBlob(resize ? *resized_image_cache_ : working, params, std::move(input_blob_cache_));
     std::vector<protector::ShadowBlob> inputs{input_blob_cache_};
-    const Outputs outputs = rpn_net->Run(inputs, true);
+    const Outputs outputs = RequireOutputs(rpn_net->Run(inputs, true));
     const BoxSizes sizes{static_cast<float>(image.width), static_cast<float>(image.height),
                          static_cast<float>(plan.width), static_cast<float>(plan.height)};
     std::vector<DetectionRecord> faces;

@@ -20,8 +20,8 @@ class AlignmentLandmarkIris final : public AlignmentLandmarkBase {
 }  // namespace kvsdk
 
 // The stage as flat functions. A missing stage gives CV_E_INVALID_HANDLE, any other missing argument and fewer than 106
-// points CV_E_INVALID_ARGUMENT, a refused image its code, and a failure of the stage CV_E_OPERATION_FAILED. The result
-// goes back through ReleaseLandmarks.
+// points CV_E_INVALID_ARGUMENT, a refused image its code, and eyes that cannot be cut out CV_E_OPERATION_FAILED. A
+// network that fails throws. The result goes back through ReleaseLandmarks.
 int cv_common_alignment_landmark_iris_create(protector::ModelLoader* loader, kvsdk::AlignmentLandmarkBase** stage);
 int cv_common_alignment_landmark_iris_set_flag(kvsdk::AlignmentLandmarkBase* stage, unsigned value);
 int cv_common_alignment_iris_align(kvsdk::AlignmentLandmarkBase* stage, const cv_image_t* image,

@@ -92,12 +92,11 @@ void AlignmentLandmarkBase::StabilizeItemRegion(int item, int key, const PartReg
 }
 
 AlignmentLandmarkBase::Blobs AlignmentLandmarkBase::WarpNormalizeRun(const cv_image_t* image, const Crops& crops,
-                                                                     std::vector<float>* mask) const try {
+                                                                     std::vector<float>* mask) const {
   const int items = shape_[0], channels = shape_[1], height = shape_[2], width = shape_[3];
   const size_t size = size_t(channels) * height * width;
-  if (CheckImage(image)) return {};
   std::vector<float> input(items * size);
-  CutPatches(image, crops, shape_, input_, input.data());
+  RequireOk(CutPatches(image, crops, shape_, input_, input.data()), "the image can be read");
 
   Blobs inputs;
   if (is_int8 || is_int16) {
@@ -108,9 +107,7 @@ AlignmentLandmarkBase::Blobs AlignmentLandmarkBase::WarpNormalizeRun(const cv_im
     inputs.emplace_back(input.data(), shape_);
   }
   if (mask) inputs.emplace_back(mask->data(), items, 1, height, width);
-  return network_->Run(inputs, false);
-} catch (const std::exception&) {
-  return {};  // callers go on with the next face
+  return RequireOutputs(network_->Run(inputs, false));
 }
 
 landmark_stage_result AlignmentLandmarkBase::DecodePoints(const Crops& crops, const Blobs& outputs) const {
@@ -131,9 +128,7 @@ bool AlignmentLandmarkBase::Align(const cv_image_t* image, const cv_extra_landma
                                   cv_landmark_result_t* result) {
   Crops crops;
   if (!PlaceCrops(face, key, &crops)) return false;
-  const Blobs outputs = WarpNormalizeRun(image, crops);
-  if (outputs.empty()) return false;
-  const auto [points, scores] = DecodeOutput(crops, outputs);
+  const auto [points, scores] = DecodeOutput(crops, WarpNormalizeRun(image, crops));
   result->points = points.empty() ? nullptr : new Point3f[points.size()];
   std::transform(points.begin(), points.end(), result->points, [](const auto& point) {
     return Point3f{point.x, point.y, 0};

@@ -31,8 +31,8 @@ class AlignmentLandmarkBase {
   virtual bool Init(protector::ModelLoader& package);
 
   // Fills an empty record for a face with at least 106 points. `key` names the face across calls, so that its crop can
-  // stand still; below 0 it never does. False, with the record as it was, when the face or the image cannot be worked
-  // on or the network fails.
+  // stand still; below 0 it never does. False when the face does not tell where the part is. Throws when the image
+  // cannot be read or the network fails. The record stays then.
   bool Align(const cv_image_t* image, const cv_extra_landmarks_t* face, int key, cv_landmark_result_t* result);
 
   // 0 for an image that the stages can work on, else its code after a line in the log.
@@ -61,7 +61,7 @@ class AlignmentLandmarkBase {
   bool LoadNetwork(protector::ModelLoader& package, const char* name);
   // One crop for each item. False when the face does not tell where they are.
   bool PlaceCrops(const cv_extra_landmarks_t* face, int key, Crops* crops);
-  // No outputs when anything fails. `mask`, a value per pixel of a crop, becomes a second input.
+  // `mask`, a value per pixel of a crop, becomes a second input.
   Blobs WarpNormalizeRun(const cv_image_t* image, const Crops& crops, std::vector<float>* mask = nullptr) const;
   landmark_stage_result DecodePoints(const Crops& crops, const Blobs& outputs) const;
 

@@ -133,7 +133,6 @@ std::optional<AlignmentLandmarkMouthMask::Probabilities> AlignmentLandmarkMouthM
   std::vector<float> lips;
   if (use_mask) lips = DrawLips(*landmarks, crops[0]);
   const Blobs outputs = WarpNormalizeRun(image, crops, use_mask ? &lips : nullptr);
-  if (outputs.empty()) return {};
   const auto [items, channels, height, width] = outputs[0].shape;
   if (height < 1 || width < 1 || outputs[0].count < size_t(width) * height) return {};
   return Probabilities{width, height, outputs[0], crops[0]};

@@ -43,7 +43,8 @@ class AlignmentLandmarkMouthMask final : public AlignmentLandmarkMouth {
   bool Init(protector::ModelLoader& package) override;
 
   // For a face with 106 or 282 points; `key` as in Align. An image record without pixels gets new ones, which the
-  // caller frees with delete[]; else it must have room. False, and nothing written, after a failure.
+  // caller frees with delete[]; else it must have room. False when the mouth cannot be cut out. Throws when the image
+  // cannot be read or the network fails. Nothing is written then.
   //
   // The probabilities in floats, over the crop that the matrices describe.
   bool GetMaskAffineMat(const cv_image_t* image, const cv_extra_landmarks_t* landmarks, int key, cv_image_t* map,
@@ -72,7 +73,8 @@ class AlignmentLandmarkMouthMask final : public AlignmentLandmarkMouth {
 }  // namespace kvsdk
 
 // The mask as flat functions. A missing stage gives CV_E_INVALID_HANDLE, any other missing argument and another number
-// of points CV_E_INVALID_ARGUMENT, a refused image its code, and a failure of the stage CV_E_OPERATION_FAILED.
+// of points CV_E_INVALID_ARGUMENT, a refused image its code, and a mouth that cannot be cut out CV_E_OPERATION_FAILED.
+// A network that fails throws.
 int cv_common_alignment_mouth_mask_create(protector::ModelLoader* loader, kvsdk::AlignmentLandmarkMouthMask** stage);
 int cv_common_alignment_get_mask_affine_mat(kvsdk::AlignmentLandmarkMouthMask* stage, const cv_image_t* image,
                                             const cv_extra_landmarks_t* landmarks, int key, cv_image_t* map,

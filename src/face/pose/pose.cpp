@@ -42,7 +42,7 @@ bool Pose_106::Init(protector::ModelLoader& package) {
          kvsdk::Holds(inputs == static_cast<int>(2 * mean_pose_.size()), "input_size[1] == input_buf.size()");
 }
 
-cv_result_t Pose_106::GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) try {
+cv_result_t Pose_106::GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) {
   if (points.size() != mean_pose_.size()) return kUnsupportedPointCount;
   std::vector<float> fitted;
   const std::optional<float> turned = FitOnto(mean_pose_, points, &fitted);
@@ -50,14 +50,11 @@ cv_result_t Pose_106::GetPose(std::vector<imgbase::Point_<float>>& points, cv_po
 
   std::vector<protector::ShadowBlob> inputs;
   inputs.emplace_back(fitted.data(), 1, static_cast<int>(fitted.size()), 1, 1);
-  const std::vector<protector::ShadowBlob> outputs = model_->Run(inputs, false);
-  if (outputs.empty()) return CV_E_OPERATION_FAILED;
+  const std::vector<protector::ShadowBlob> outputs = kvsdk::RequireOutputs(model_->Run(inputs, false));
   const float* out = kvsdk::Floats(outputs[0], 3);
   const auto degrees = [](float radians) { return -radians * 180 / 3.1415925f; };
   pose = {degrees(out[1]), degrees(out[0]), degrees(out[2] + *turned)};
   return CV_OK;
-} catch (const kvsdk::core::CV_Common_DEV_Exception&) {
-  return CV_E_OPERATION_FAILED;
 }
 
 bool Pose_21::Init(protector::ModelLoader& package) {
@@ -67,7 +64,7 @@ bool Pose_21::Init(protector::ModelLoader& package) {
   return int64_t{n} * c * h * w == 42;
 }
 
-cv_result_t Pose_21::GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) try {
+cv_result_t Pose_21::GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) {
   static const std::vector<imgbase::Point_<float>> kMeanFace = {
       {13.7033f, 16.671f},  {30.4758f, 12.5936f}, {49.4828f, 17.0663f}, {77.3963f, 16.2806f}, {96.0747f, 11.1543f},
       {113.412f, 14.3097f}, {22.765f, 29.7737f},  {47.6365f, 30.3461f}, {80.6844f, 29.6988f}, {105.275f, 28.1353f},
@@ -89,14 +86,12 @@ cv_result_t Pose_21::GetPose(std::vector<imgbase::Point_<float>>& points, cv_pos
   for (float& value : fitted) value = (value - 64) / 128;
   std::vector<protector::ShadowBlob> inputs;
   inputs.emplace_back(fitted.data(), model_->GetInputDimension(0));
-  if (model_->Run(inputs, false).empty()) return CV_E_OPERATION_FAILED;
+  kvsdk::RequireOutputs(model_->Run(inputs, false));
   const protector::ShadowBlob angles = model_->GetBlobByName("ip3", false);
   const float* out = kvsdk::Floats(angles, 2);
   const auto degrees = [](float radians) { return radians * 180 / 3.14159f; };
   pose = {degrees(out[0]), degrees(out[1]), degrees(-*turned)};
   return CV_OK;
-} catch (const kvsdk::core::CV_Common_DEV_Exception&) {
-  return CV_E_OPERATION_FAILED;
 }
 
 }  // namespace posesdk

@@ -16,7 +16,7 @@ class PoseBase {
   virtual ~PoseBase() = default;
   // False when the package does not serve.
   virtual bool Init(protector::ModelLoader& package) = 0;
-  // Leaves the pose as it was after any code but 0.
+  // Any code but 0 says that the points do not tell the pose. Throws when the network fails. The pose stays then.
   virtual cv_result_t GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) = 0;
 };
 

@@ -379,16 +379,8 @@ TEST(AlignerOcclusion, RefusesWhatDoesNotFit) {
   AlignerOcclusion mismatched(*world.Package(R"(,"has_score":true)"), 0);
   Frame frame(CV_PIX_FMT_GRAY8, {1});
   EXPECT_EQ(CodeOf([&] { mismatched.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0); }), CV_E_OPERATION_FAILED);
-  aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0);
-  for (Point3f& point : faces[0].points) point.z = 5;
   world.outputs = 0;
-  aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0);
-  EXPECT_THAT(Flat(face.extra_points), ElementsAreArray(std::vector<float>(14)));
-  EXPECT_EQ(face.points[2].z, 0);
-  EXPECT_EQ(face.score, 0);
-  EXPECT_THAT(face.occlusion, ElementsAre(1, 1, 1, 1, 1, 1, 1));
-  EXPECT_THAT(face.eye_scores, ElementsAre(0, 0));
-  EXPECT_EQ(face.mouth_score, 0);
+  EXPECT_EQ(CodeOf([&] { aligner.AlignBatch(&frame, {{20, 20, 40, 40}}, faces, 0); }), CV_E_OPERATION_FAILED);
 }
 
 TEST(AlignerOcclusion, ForcedPointCountReadsEachFaceFromItsOwnStart) {
@@ -510,12 +502,10 @@ TEST(AlignerDeep, PointsAndScores) {
       EXPECT_NEAR(faces[i].affine_matrix[2], -places[i].x / places[i].right[0], 1e-3);
     }
   }
-  world.outputs = 0;
-  aligner.AlignBatch(&frame, rects, faces, 0);
-  EXPECT_EQ(faces[1].score, 0);
-  EXPECT_THAT(Flat(faces[1].extra_points), ElementsAre(0, 0, 0, 0, 0, 0));
-  world.outputs = 3;
-  EXPECT_EQ(CodeOf([&] { aligner.AlignBatch(&frame, rects, faces, 0); }), CV_E_OPERATION_FAILED);
+  for (size_t outputs : {0, 3}) {
+    world.outputs = outputs;
+    EXPECT_EQ(CodeOf([&] { aligner.AlignBatch(&frame, rects, faces, 0); }), CV_E_OPERATION_FAILED) << outputs;
+  }
 }
 
 TEST(Aligners, SettingsAreThoseOfThePackage) {

@@ -124,9 +124,9 @@ TEST(DetectorPackages, DetectAndSettings) {
   EXPECT_EQ(static_cast<FakeNet&>(*vostrel.rpn_net).releases, 1);
   EXPECT_EQ(detect(), 3);
 
-  picture.stride = 1;  // cannot be read: an answer all the same
+  picture.stride = 1;  // cannot be read: no faces, and the reason
   faces = reinterpret_cast<cv_detection_result_t*>(1);
-  EXPECT_EQ(detect(), 0);
+  EXPECT_THROW(detect(), kvsdk::core::CV_Common_Exception);
   EXPECT_EQ(faces, nullptr);
   EXPECT_EQ(cv_common_detection_vostrel_detect(nullptr, nullptr, nullptr, nullptr), CV_E_INVALID_HANDLE);
   picture.data = nullptr;
@@ -280,7 +280,7 @@ TEST(DetectorPro, RunsOnMatrices) {
   FakeNet::Blobs seen;
   pro.rpn_net = std::make_unique<FakeNet>([&](FakeNet&, const FakeNet::Blobs& inputs) {
     seen.push_back(inputs[0]);
-    return FakeNet::Blobs{};
+    return FakeNet::Blobs{Blob({1, 4, 1, 1}), Blob({1, 2, 1, 1})};
   });
   for (int call = 0; call < 2; ++call) pro.Detect(&picture, &faces, &count);
   ASSERT_EQ(seen.size(), 2u);

@@ -226,7 +226,6 @@ TEST(Proposals, OneLevel) {
     params.rpn_drop_boxes_runoff_image = true;
     EXPECT_EQ(RpnPost(params, outputs, kSizes).size(), anchor[0] == -80 ? 1u : 0u);
   }
-  EXPECT_TRUE(RpnPost(OneLevel(), {}, kSizes).empty());
   EXPECT_TRUE(RpnPost(OneLevel(), outputs, {640, 480, 1, 240}).empty());
   EXPECT_TRUE(RpnPost(OneLevel(), outputs, {640, 480, 320, 1}).empty());
 }

@@ -156,10 +156,10 @@ TEST(SecondStage, BrokenNetworks) {
   EXPECT_THROW(few_rows.RefineProposals(proposals, 1), kvsdk::core::CV_Common_Exception);
   EXPECT_THROW(few_columns.RefineProposals(proposals, 1), kvsdk::core::CV_Common_Exception);
   Stages silent({0}, {0}, 1);
-  silent.det_net = silent.Answering({});
-  EXPECT_TRUE(silent.RefineProposals(proposals, 1).empty());
-  silent.det_net = silent.Answering({Blob({2, 8, 1, 1})});
-  EXPECT_THROW(silent.RefineProposals(proposals, 1), kvsdk::core::CV_Common_Exception);
+  for (const FakeNet::Blobs& outputs : {FakeNet::Blobs{}, {Blob({2, 8, 1, 1})}}) {
+    silent.det_net = silent.Answering(outputs);
+    EXPECT_THROW(silent.RefineProposals(proposals, 1), kvsdk::core::CV_Common_Exception) << outputs.size();
+  }
   // No class wins, whatever the threshold.
   Stages nothing({0, 0, 0, 0, 0, 0, 0, 0}, {0, NAN}, 1);
   nothing.params.det_thres = -5;
@@ -212,6 +212,8 @@ TEST(BoxRefinement, CropsScoresAndMoves) {
   EXPECT_EQ(seen(5, 0, 9, 9), 60 - 1);
   EXPECT_EQ(seen(5, 2, 9, 9), 60 - 3);
   EXPECT_TRUE(stages.RcnnDetect({}, image).empty());
+  stage2.net = stages.Answering({});
+  EXPECT_THROW(stages.RcnnDetect(proposals, image), kvsdk::core::CV_Common_Exception);
 }
 
 TEST(Filter, DoubtfulFacesAreLookedAtAgain) {
@@ -262,5 +264,5 @@ TEST(Filter, DoubtfulFacesAreLookedAtAgain) {
   EXPECT_EQ(*std::max_element(stages.regions.begin(), stages.regions.end()), 127);
 
   stages.filter_net = stages.Answering({});
-  EXPECT_EQ(stages.Filter(records, image).size(), 1u);
+  EXPECT_THROW(stages.Filter(records, image), kvsdk::core::CV_Common_Exception);
 }

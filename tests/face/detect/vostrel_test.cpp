@@ -28,8 +28,10 @@ FakeNet::Blobs MeanOfCells(FakeNet& net, const FakeNet::Blobs& inputs) {
   return {net.named["score"], net.named["box"]};
 }
 
-// A network that always finds the same: these scores on its first level, nothing on the second.
-std::unique_ptr<FakeNet> Finding(const protector::ShadowBlob& scores, const FakeNet::Blobs& outputs = {}) {
+// A network that always finds the same: these scores on its first level, nothing on the second. Only decoders for one
+// level look at the outputs.
+std::unique_ptr<FakeNet> Finding(const protector::ShadowBlob& scores,
+                                 const FakeNet::Blobs& outputs = {Blob({1, 1, 1, 1})}) {
   auto net = std::make_unique<FakeNet>(outputs);
   net->named = {{"score", scores},
                 {"box", Blob({1, 4, scores.shape[2], scores.shape[3]})},
@@ -224,6 +226,8 @@ TEST(DetectorVostrel, SettingsChooseTheDecoder) {
     ASSERT_EQ(faces.size(), 1u) << what;
     const cv_rect_t rect = ToRect(faces[0]);
     EXPECT_THAT(edges_and_score, ElementsAre(rect.left, rect.top, rect.right, rect.bottom, faces[0].score)) << what;
+    detector->rpn_net = Finding(Blob({1, 2, 1, 1}), {});  // it fails
+    EXPECT_THROW(detector->FindFaces(Picture(CV_PIX_FMT_BGR888, 64, 32)), kvsdk::core::CV_Common_Exception) << what;
   }
 }
 
@@ -318,33 +322,24 @@ TEST(DetectorVostrel, PreparesThePicture) {
 TEST(DetectorVostrel, BrokenImagesAndPackages) {
   const auto detector = MeanDetector();
   Picture picture(CV_PIX_FMT_BGR888, 96, 64);
-  cv_image_t image = picture;
-  const auto untouched = [&] {
-    auto* faces = reinterpret_cast<cv_detection_result_t*>(1);
+  const auto code = [&](const std::function<void(cv_image_t&)>& change = [](auto&) {}) {
+    cv_image_t image = picture;
+    change(image);
+    auto* const untouched = reinterpret_cast<cv_detection_result_t*>(1);
+    cv_detection_result_t* faces = untouched;
     int count = 7;
-    detector->Detect(&image, &faces, &count);
-    return faces == reinterpret_cast<cv_detection_result_t*>(1) && count == 7;
-  };
-  image.pixel_format = CV_PIX_FMT_PIX64;
-  EXPECT_TRUE(untouched());
-  image = picture;
-  image.stride = 100;
-  EXPECT_TRUE(untouched());
-  image = picture;
-  image.device = CV_DEVICE_CUDA;
-  EXPECT_TRUE(untouched());
-
-  const auto code = [&] {
-    cv_detection_result_t* faces = nullptr;
-    int count = 0;
-    image = picture;
     try {
       detector->Detect(&image, &faces, &count);
     } catch (const kvsdk::core::CV_Common_Exception& error) {
+      EXPECT_TRUE(faces == untouched && count == 7);
       return error.code;
     }
     return 0;
   };
+  EXPECT_EQ(code([](cv_image_t& image) { image.pixel_format = CV_PIX_FMT_PIX64; }), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(code([](cv_image_t& image) { image.stride = 100; }), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(code([](cv_image_t& image) { image.device = CV_DEVICE_CUDA; }), CV_E_OPERATION_FAILED);
+
   detector->params.inputimage_format = CV_PIX_FMT_BGRA8888;
   EXPECT_EQ(code(), CV_E_OPERATION_FAILED);
   detector->params.inputimage_format = CV_PIX_FMT_BGR888;
@@ -356,6 +351,14 @@ TEST(DetectorVostrel, BrokenImagesAndPackages) {
   EXPECT_EQ(code(), 0);
   detector->params.pod_name = "faster_rcnn";
   EXPECT_EQ(code(), CV_E_OPERATION_FAILED) << "no scores of background and face";
+
+  // A 4:2:0 picture has even sides, and is not drawn from the nearest pixels.
+  detector->params.inputimage_format = CV_PIX_FMT_NV21;
+  EXPECT_EQ(code([](cv_image_t& image) { image.width = 95; }), CV_E_MODEL_FAILED);
+  detector->params.resize_type = "fix_size";
+  detector->params.scale = {{32, 48}};
+  detector->params.is_resize_nearest = true;
+  EXPECT_EQ(code(), CV_E_OPERATION_FAILED);
 }
 
 TEST(DetectorVostrel, ResultRecords) {

@@ -369,8 +369,8 @@ TEST(MouthMask, ComesAsAMapOrInTheImage) {
 
   works = false;
   cv_image_t nothing{};
-  EXPECT_EQ(cv_common_alignment_get_mask_affine_mat(stage, &frame, &face.extra, 0, &nothing, there, back),
+  EXPECT_EQ(CodeOf([&] { stage->GetMaskAffineMat(&frame, &face.extra, 0, &nothing, there, back); }),
             CV_E_OPERATION_FAILED);
-  EXPECT_FALSE(stage->GetMask(&frame, &face.extra, 0, &nothing, corner));
+  EXPECT_EQ(CodeOf([&] { stage->GetMask(&frame, &face.extra, 0, &nothing, corner); }), CV_E_OPERATION_FAILED);
   EXPECT_EQ(nothing.data, nullptr);
 }

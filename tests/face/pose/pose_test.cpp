@@ -69,7 +69,7 @@ TEST(Pose106, RefusesPackagesThatDoNotFit) {
   ASSERT_EQ(cv_face_calcpose_cnn_create(Package("[[0,0],[10,0],[5,9]]", {}).get(), &estimator), CV_OK);
   const cv_point2_t points[] = {{0, 0}, {10, 0}, {5, 9}};
   cv_pose_t pose{};
-  EXPECT_EQ(cv_face_calcpose_get_pose(estimator, points, 3, &pose), CV_E_OPERATION_FAILED);  // the network failed
+  EXPECT_EQ(CodeOf([&] { cv_face_calcpose_get_pose(estimator, points, 3, &pose); }), CV_E_OPERATION_FAILED);
   cv_face_calcpose_destroy(estimator);
 }
 
