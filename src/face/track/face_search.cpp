@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "face/common/refusal.h"
 #include "face/detect/merge.h"
 
 namespace kvsdk {
@@ -24,7 +25,8 @@ int Judge(FaceDetector& second, const cv_image_t& image, Faces& faces, int count
   const int region_count = Detect(second, image, regions);
   cv_detection_result_t* kept = nullptr;
   int kept_count = 0, kind = 0;
-  if (MergeDetections(faces.get(), count, regions.get(), region_count, &image, &kept, &kept_count, &kind)) return 0;
+  RequireOk(MergeDetections(faces.get(), count, regions.get(), region_count, &image, &kept, &kept_count, &kind),
+            "the faces are judged");
   if (kept != faces.get()) faces.reset(kept);
   return kept_count;
 }
@@ -46,10 +48,11 @@ FaceSearch::Result FaceSearch::Find(const cv_image_t& frame, const track_param& 
   result.cropped = !whole && region.left < region.right && region.top < region.bottom;
 
   WorkingImage& image = result.image;
-  if (image.Wrap(frame) || (result.cropped && image.Crop(region)) ||
-      image.Resize(static_cast<unsigned>(param.resize_mode ? param.resize_mode : resize_mode)) ||
-      image.Turn(param.orientation))
-    return result;
+  RequireOk(image.Wrap(frame), "the frame can be read");
+  if (result.cropped) RequireOk(image.Crop(region), "the region is cut out");
+  const int size = param.resize_mode ? param.resize_mode : resize_mode;
+  RequireOk(image.Resize(static_cast<unsigned>(size)), "the frame is resized");
+  RequireOk(image.Turn(param.orientation), "the frame is turned");
 
   int count = Detect(*detector, image.get(), result.faces);
   if (second_detector) count = Judge(*second_detector, image.get(), result.faces, count);

@@ -38,7 +38,7 @@ struct FaceSearch {
     std::unique_ptr<cv_detection_result_t[]> faces;
     int count = 0;
   };
-  // No faces when the frame cannot be prepared.
+  // Throws when the frame cannot be prepared or a detector fails.
   Result Find(const cv_image_t& frame, const track_param& param) const;
 
   // Nothing while `tracker` follows `limit` faces.

@@ -107,13 +107,11 @@ class TrackerSimple final : public TrackerAbstract<R> {
 
   const typename TrackerAbstract<R>::Targets& Track(const cv_image_t& frame, const track_param& param) override {
     const int limit = this->GetFaceLimit();
-    bool search = false;
-    if (tracker_->GetTargetCount() < static_cast<size_t>(limit)) {
-      search = frame_counter_ % this->detect_interval_ == 0;
-      frame_counter_ = search ? 1 : frame_counter_ + 1;
-    }
+    const bool room = tracker_->GetTargetCount() < static_cast<size_t>(limit);
+    const bool search = room && frame_counter_ % this->detect_interval_ == 0;
     tracker_->Track(&frame);
     if (search) search_.Run(frame, param, limit, *tracker_);
+    if (room) frame_counter_ = search ? 1 : frame_counter_ + 1;  // after a failure the search is still due
     return this->GetTargets();
   }
 

@@ -99,17 +99,13 @@ void TemplateCore::MakeAnchors() {
 
 // ---- Crops and runs ----
 
-int TemplateCore::GetSubWindow(const cv_image_t* image, const std::vector<Region>& regions, int out_size,
-                               float* out) const {
+void TemplateCore::GetSubWindow(const cv_image_t* image, const std::vector<Region>& regions, int out_size,
+                                float* out) const {
   std::vector<imgbase::CropTransformPair> transforms;
   for (const auto& [x, y, side, angle] : regions)
     transforms.push_back(TurnedSquare({x, y}, static_cast<float>(side), angle, out_size));
-  try {
-    const InputSettings settings = {.interpolate = interpolate, .normalize = InputSettings::kNone};
-    return CutPatches(image, transforms, {1, 1, out_size, out_size}, settings, out);
-  } catch (const std::bad_alloc&) {
-    return CV_E_OUT_OF_MEMORY;
-  }
+  const InputSettings settings = {.interpolate = interpolate, .normalize = InputSettings::kNone};
+  RequireOk(CutPatches(image, transforms, {1, 1, out_size, out_size}, settings, out), "the image can be read");
 }
 
 TemplateCore::Region TemplateCore::ExemplarRegion(const cv_rect_t& box, float angle) const {
@@ -120,26 +116,23 @@ TemplateCore::Region TemplateCore::ExemplarRegion(const cv_rect_t& box, float an
 // Runs a part of the network for all regions: at once, or for one after the other. `before` and `after` get the number
 // of the first region and how many there are, `after` also what the network answered.
 template <class Before, class After>
-int TemplateCore::Run(const cv_image_t* image, const std::vector<Region>& regions, Input input, const Names& from,
-                      const Names& to, Before before, After after) {
+void TemplateCore::Run(const cv_image_t* image, const std::vector<Region>& regions, Input input, const Names& from,
+                       const Names& to, Before before, After after) {
   const int total = static_cast<int>(regions.size()), group = batch_mode ? total : 1;
   std::vector<protector::ShadowBlob> inputs;  // the one that this part does not read stays zero
   for (int size : sizes_) inputs.emplace_back(protector::ShadowBlob::shape_t{group, 1, size, size});
   for (int first = 0; first < total; first += group) {
     const std::vector<Region> part(regions.begin() + first, regions.begin() + first + group);
-    if (const int code = GetSubWindow(image, part, sizes_[input], Floats(inputs[input], 0))) return code;
+    GetSubWindow(image, part, sizes_[input], Floats(inputs[input], 0));
     before(first, group);
-    const std::vector<protector::ShadowBlob> outputs = track_net_->Run(inputs, from, to, false);
-    Require(!outputs.empty(), "the network \"track\" failed", CV_E_OPERATION_FAILED);
-    after(first, group, outputs);
+    after(first, group, RequireOutputs(track_net_->Run(inputs, from, to, false)));
   }
-  return CV_OK;
 }
 
 // ---- Operations ----
 
-int TemplateCore::Init(const cv_image_t* image, const std::vector<cv_rect_t>& boxes, const std::vector<float>& angles,
-                       std::vector<track_state>& states) {
+void TemplateCore::Init(const cv_image_t* image, const std::vector<cv_rect_t>& boxes, const std::vector<float>& angles,
+                        std::vector<track_state>& states) {
   std::vector<Region> regions;
   for (size_t i = 0; i < boxes.size(); ++i) regions.push_back(ExemplarRegion(boxes[i], angles[i]));
   const auto [n, c, h, w] = feature_shape_;
@@ -150,9 +143,8 @@ int TemplateCore::Init(const cv_image_t* image, const std::vector<cv_rect_t>& bo
     const float* values = Floats(blob, size * count);
     for (int i = 0; i < count; ++i, values += size) features.emplace_back(values, values + size);
   };
-  if (const int code = Run(
-          image, regions, kExemplar, init_from, init_to, [](int, int) {}, keep))
-    return code;
+  Run(
+      image, regions, kExemplar, init_from, init_to, [](int, int) {}, keep);
 
   states.resize(boxes.size());
   for (size_t i = 0; i < boxes.size(); ++i) {
@@ -160,10 +152,9 @@ int TemplateCore::Init(const cv_image_t* image, const std::vector<cv_rect_t>& bo
     states[i].angle = angles[i];
     states[i].feature = std::move(features[i]);
   }
-  return CV_OK;
 }
 
-int TemplateCore::Track(const cv_image_t* image, std::vector<track_state>& states) {
+void TemplateCore::Track(const cv_image_t* image, std::vector<track_state>& states) {
   std::vector<Region> regions;
   std::vector<float> scales;  // pixels of the search region for one of the image
   for (const track_state& state : states) {
@@ -195,9 +186,8 @@ int TemplateCore::Track(const cv_image_t* image, std::vector<track_state>& state
                                        Floats(outputs[deltas], 0) + 4 * anchors * i, CentredBox(states[first + i].rect),
                                        scales[first + i]));
   };
-  if (const int code = Run(image, regions, kInstance, track_from, track_to, set_features, decode)) return code;
+  Run(image, regions, kInstance, track_from, track_to, set_features, decode);
   for (size_t i = 0; i < states.size(); ++i) Move(states[i], matches[i]);
-  return CV_OK;
 }
 
 void TemplateCore::Move(track_state& state, const Match& match) const {
@@ -220,9 +210,9 @@ void TemplateCore::Move(track_state& state, const Match& match) const {
   state.bound_rect = CentredBox(state.rect).UprightExtent(static_cast<float>(angle)).ToRect();
 }
 
-int TemplateCore::EstimateRoll(const cv_image_t* image, const std::vector<cv_rect_t>& boxes,
-                               std::vector<float>& angles) {
-  if (!has_rotate) return CV_OK;
+void TemplateCore::EstimateRoll(const cv_image_t* image, const std::vector<cv_rect_t>& boxes,
+                                std::vector<float>& angles) {
+  if (!has_rotate) return;
   std::vector<Region> regions;
   for (size_t i = 0; i < boxes.size(); ++i) regions.push_back(ExemplarRegion(boxes[i], angles[i]));
   std::vector<float> turned = angles;
@@ -233,11 +223,10 @@ int TemplateCore::EstimateRoll(const cv_image_t* image, const std::vector<cv_rec
     }
   };
   const bool own_layers = !roll_from.empty() && !roll_to.empty();
-  const int code = Run(
+  Run(
       image, regions, kExemplar, own_layers ? roll_from : init_from, own_layers ? roll_to : init_to, [](int, int) {},
       turn);
-  if (code == CV_OK) angles.swap(turned);
-  return code;
+  angles.swap(turned);
 }
 
 TemplateCore::Match TemplateCore::DecodeScoreMap(const float* scores, const float* deltas, const CentredBox& face,

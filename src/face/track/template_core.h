@@ -14,8 +14,8 @@
 
 namespace kvsdk {
 
-// Used by one thread at a time. The operations answer 0 or the code of an image that cannot be read, and then leave
-// states and angles as they were. A network that does not fit or fails throws CV_Common_Exception.
+// Used by one thread at a time. An image that cannot be read and a network that does not fit or fails throw
+// CV_Common_Exception; states and angles stay as they were.
 class TemplateCore {
  public:
   // Throws CV_Common_Exception with code CV_E_MODEL_FAILED when the package does not serve.
@@ -23,14 +23,14 @@ class TemplateCore {
 
   // Takes the look of each box, turned by its angle in degrees. States that are there already keep what does not come
   // from the box; new ones are added, surplus ones go.
-  int Init(const cv_image_t* image, const std::vector<cv_rect_t>& boxes, const std::vector<float>& angles,
-           std::vector<track_state>& states);
+  void Init(const cv_image_t* image, const std::vector<cv_rect_t>& boxes, const std::vector<float>& angles,
+            std::vector<track_state>& states);
 
   // Moves every state to where its face is now. None is dropped, whatever its score.
-  int Track(const cv_image_t* image, std::vector<track_state>& states);
+  void Track(const cv_image_t* image, std::vector<track_state>& states);
 
   // Corrects the angles where the network is sure of another one.
-  int EstimateRoll(const cv_image_t* image, const std::vector<cv_rect_t>& boxes, std::vector<float>& angles);
+  void EstimateRoll(const cv_image_t* image, const std::vector<cv_rect_t>& boxes, std::vector<float>& angles);
 
   // Squares of an image, turned by `angle` degrees, as gray planes of 0 to 255. Outside of the image lies mid-gray.
   struct Region {
@@ -38,7 +38,7 @@ class TemplateCore {
     int side;
     float angle;
   };
-  int GetSubWindow(const cv_image_t* image, const std::vector<Region>& regions, int out_size, float* out) const;
+  void GetSubWindow(const cv_image_t* image, const std::vector<Region>& regions, int out_size, float* out) const;
 
   // The best place in the network's answer for one face. `scale` pixels of the search region are one of the image.
   struct Match {
@@ -67,8 +67,8 @@ class TemplateCore {
   void Move(track_state& state, const Match& match) const;
 
   template <class Before, class After>
-  int Run(const cv_image_t* image, const std::vector<Region>& regions, Input input, const Names& from, const Names& to,
-          Before before, After after);
+  void Run(const cv_image_t* image, const std::vector<Region>& regions, Input input, const Names& from, const Names& to,
+           Before before, After after);
 
   bool has_rotate = true;
   float rotate_cls_threshold = 0;

@@ -5,6 +5,7 @@
 
 #include "face/align/operations.h"
 #include "face/common/detection_image.h"
+#include "face/common/refusal.h"
 
 namespace kvsdk {
 
@@ -34,7 +35,7 @@ int TrackerBasedAligner::AddTargets(const cv_image_t* image, cv_detection_result
   AlignerImage readable;
   for (int i = 0; i < count && (limit < 0 || targets_.size() < static_cast<size_t>(limit)); ++i) {
     if (IsAmong(std::span(targets_).first(held), in_frame(detections[i].rect))) continue;
-    if (!readable.get() && readable.Prepare(*aligner_, image)) break;
+    if (!readable.get()) RequireOk(readable.Prepare(*aligner_, image), "the image can be read");
     Target target;
     landmarks_result* result = &target.result;
     int& orientation = detections[i].orientation;  // -1 when the detector does not tell
@@ -81,7 +82,7 @@ std::vector<landmarks_result*> TrackerBasedAligner::ChooseFaces() {
 void TrackerBasedAligner::Track(const cv_image_t* frame) {
   if (targets_.empty()) return;
   AlignerImage readable;
-  if (readable.Prepare(*aligner_, frame)) return;
+  RequireOk(readable.Prepare(*aligner_, frame), "the frame can be read");
   std::vector<landmarks_result*> chosen = ChooseFaces();
   aligner_->Align(readable.get(), chosen.data(), static_cast<int>(chosen.size()));
 

@@ -67,9 +67,10 @@ int TrackerTemplateFacial::AddTargets(const cv_image_t* image, cv_detection_resu
   if (boxes.empty()) return 0;
 
   std::vector<float> angles(boxes.size(), static_cast<float>(360 - 90 * quarter_turns));
-  if (GetRollEstimation() && core_->EstimateRoll(frame, boxes, angles)) return 0;
+  if (GetRollEstimation()) core_->EstimateRoll(frame, boxes, angles);
   std::vector<track_state> states;
-  if (core_->Init(frame, boxes, angles, states) || core_->Track(frame, states)) return 0;
+  core_->Init(frame, boxes, angles, states);
+  core_->Track(frame, states);
   for (size_t i = 0; i < boxes.size(); ++i) boxes[i] = states[i].rect;
   Align(frame, boxes, angles, targets);
 
@@ -81,7 +82,7 @@ int TrackerTemplateFacial::AddTargets(const cv_image_t* image, cv_detection_resu
     angles[i] = face.roll;
     targets[i].detection.rect = face.rect;
   }
-  if (core_->Init(frame, boxes, angles, states)) return 0;
+  core_->Init(frame, boxes, angles, states);
   int added = 0;
   for (size_t i = 0; i < targets.size(); ++i) {
     if (!IsFace(targets[i])) continue;

@@ -52,16 +52,15 @@ class TrackerTemplateBase : public TrackerBase<R> {
     return faces;
   }
 
-  // Where the targets are now by their looks. Empty when the frame cannot be read.
+  // Where the targets are now by their looks.
   std::vector<track_state> FindAgain(const cv_image_t* frame) {
     std::vector<track_state> states;
     for (Target& target : this->targets_) states.push_back(StateOf(target.result));
-    if (core_->Track(frame, states)) states.clear();
+    core_->Track(frame, states);
     return states;
   }
 
-  // Makes `kept` the list of targets. The ones at the positions `sharp` are good enough to show how they look now. When
-  // the frame cannot be read, the old list stays.
+  // Makes `kept` the list of targets. The ones at the positions `sharp` are good enough to show how they look now.
   void Keep(const cv_image_t* frame, Targets& kept, const std::vector<size_t>& sharp) {
     std::vector<cv_rect_t> boxes;
     std::vector<float> angles;
@@ -70,7 +69,7 @@ class TrackerTemplateBase : public TrackerBase<R> {
       angles.push_back(StateOf(kept[i].result).angle);
     }
     std::vector<track_state> fresh;
-    if (core_->Init(frame, boxes, angles, fresh)) return;
+    core_->Init(frame, boxes, angles, fresh);
     for (size_t i = 0; i < sharp.size(); ++i) StateOf(kept[sharp[i]].result) = std::move(fresh[i]);
     this->targets_.swap(kept);
   }

@@ -5,6 +5,7 @@
 #include <numbers>
 #include <utility>
 
+#include "face/common/refusal.h"
 #include "face/common/turned_box.h"
 
 namespace kvsdk {
@@ -40,9 +41,9 @@ int TrackerTemplateUniversal::AddTargets(const cv_image_t* image, cv_detection_r
   auto [boxes, targets] = FindNewFaces(*image, detections, count, quarter_turns, scale, crop);
   if (boxes.empty()) return 0;
   std::vector<float> angles(boxes.size(), static_cast<float>((360 - 90 * quarter_turns) % 360));
-  if (GetRollEstimation() && pose_->GetRoll(frame, boxes, angles)) return 0;
+  if (GetRollEstimation()) RequireOk(pose_->GetRoll(frame, boxes, angles), "the roll is found");
   std::vector<refine_result> refined;
-  if (refine_->GetRefine(frame, boxes, angles, &refined)) return 0;
+  RequireOk(refine_->GetRefine(frame, boxes, angles, &refined), "the faces are refined");
 
   for (size_t i = 0; i < boxes.size(); ++i) {
     boxes[i] = refined[i].oriented_rect;
@@ -50,7 +51,7 @@ int TrackerTemplateUniversal::AddTargets(const cv_image_t* image, cv_detection_r
     targets[i].detection.rect = refined[i].rect;
   }
   std::vector<track_state> states;
-  if (core_->Init(frame, boxes, angles, states)) return 0;
+  core_->Init(frame, boxes, angles, states);
   int added = 0;
   for (size_t i = 0; i < targets.size(); ++i) {
     if (refined[i].score < refine_->low_threshold) continue;
@@ -71,7 +72,7 @@ void TrackerTemplateUniversal::Track(const cv_image_t* frame) {
     angles.push_back(state.angle);
   }
   std::vector<refine_result> refined;
-  if (refine_->GetRefine(frame, boxes, angles, &refined)) return;
+  RequireOk(refine_->GetRefine(frame, boxes, angles, &refined), "the faces are refined");
 
   Targets targets = targets_, kept;
   std::vector<size_t> sharp;

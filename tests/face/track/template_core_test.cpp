@@ -125,7 +125,7 @@ TEST(TemplateCore, SubWindows) {
   for (size_t i = 0; i < columns.bytes.size(); ++i) columns.bytes[i] = static_cast<uint8_t>(i % 256);
   const auto core = PlayedCore("", 127, 255, nullptr);
   std::vector<float> planes(2 * 127 * 127);
-  ASSERT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}, {100, 100, 127, 90}}, 127, planes.data()), CV_OK);
+  core->GetSubWindow(&columns, {{100, 100, 127, 0}, {100, 100, 127, 90}}, 127, planes.data());
   for (int y : {0, 60, 126})
     for (int x = 0; x < 127; ++x) {
       ASSERT_EQ(planes[y * 127 + x], 37 + x);
@@ -135,11 +135,12 @@ TEST(TemplateCore, SubWindows) {
   for (size_t i = 0; i < columns.bytes.size(); ++i) columns.bytes[i] = i % 2 ? 200 : 0;
   for (const std::string interpolate : {"bilinear", "nearest"}) {
     const auto mixing = PlayedCore(R"(,"interpolate":")" + interpolate + '"', 127, 255, nullptr);
-    ASSERT_EQ(mixing->GetSubWindow(&columns, {{100.5f, 100, 127, 0}}, 127, planes.data()), CV_OK);
+    mixing->GetSubWindow(&columns, {{100.5f, 100, 127, 0}}, 127, planes.data());
     EXPECT_EQ(planes[0] == 100, interpolate == "bilinear");
   }
   columns.pixel_format = CV_PIX_FMT_NV21;
-  EXPECT_EQ(core->GetSubWindow(&columns, {{100, 100, 127, 0}}, 127, planes.data()), CV_E_INVALID_PIXEL_FORMAT);
+  const auto cut = [&] { core->GetSubWindow(&columns, {{100, 100, 127, 0}}, 127, planes.data()); };
+  EXPECT_EQ(CodeOf(cut), CV_E_INVALID_PIXEL_FORMAT);
 }
 
 TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
@@ -163,7 +164,7 @@ TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
                                  });
     std::vector<float> angles, expected;
     for (const auto& row : cases) angles.push_back(row.angle), expected.push_back(row.expected);
-    ASSERT_EQ(core->EstimateRoll(&image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles), CV_OK);
+    core->EstimateRoll(&image, std::vector<cv_rect_t>(angles.size(), {10, 10, 30, 30}), angles);
     EXPECT_EQ(angles, expected) << batch;
   }
   // With layers of its own for the roll, the network does not look for features.
@@ -175,10 +176,10 @@ TEST(TemplateCore, RollIsCorrectedWhereTheNetworkIsSure) {
                                    return Blobs{Blob({1, 4, 1, 1})};
                                  });
     std::vector<float> angle = {7};
-    EXPECT_EQ(core->EstimateRoll(&image, {{20, 20, 40, 40}}, angle), CV_OK);
+    core->EstimateRoll(&image, {{20, 20, 40, 40}}, angle);
   }
   std::vector<float> angles = {7};
-  EXPECT_EQ(PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image, {{10, 10, 30, 30}}, angles), CV_OK);
+  PlayedCore("", 15, 31, nullptr)->EstimateRoll(&image, {{10, 10, 30, 30}}, angles);
   EXPECT_THAT(angles, ElementsAre(7));
 }
 
@@ -199,12 +200,12 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
       return answer;
     });
     std::vector<track_state> states;
-    ASSERT_EQ(core->Init(&image, {}, {}, states), CV_OK);
+    core->Init(&image, {}, {}, states);
     EXPECT_TRUE(states.empty());
     // With their surroundings the faces have 31 and 59 pixels, which the network sees as 15: a cell of 8 is 16.5
     // or 31.5 pixels wide.
-    ASSERT_EQ(core->Init(&image, {{30, 40, 50, 50}, {130, 35, 170, 55}}, {-90, 90}, states), CV_OK);
-    ASSERT_EQ(core->Track(&image, states), CV_OK);
+    core->Init(&image, {{30, 40, 50, 50}, {130, 35, 170, 55}}, {-90, 90}, states);
+    core->Track(&image, states);
     EXPECT_THAT(Edges(states[0].rect), ElementsAre(47, 40, 67, 50)) << more;  // turned: down is right
     EXPECT_THAT(Edges(states[0].bound_rect), ElementsAre(52, 35, 62, 55)) << more;
     EXPECT_THAT(Edges(states[1].rect), ElementsAre(130, 66, 170, 86)) << more;  // turned: right is down
@@ -218,7 +219,7 @@ TEST(TemplateCore, FacesMoveTheirOwnWay) {
     outputs = 0;
     EXPECT_EQ(CodeOf([&] { core->Init(&image, {{0, 0, 9, 9}}, {0}, states); }), CV_E_OPERATION_FAILED) << more;
     image.pixel_format = CV_PIX_FMT_NV21;
-    EXPECT_EQ(core->Track(&image, states), CV_E_INVALID_PIXEL_FORMAT);
+    EXPECT_EQ(CodeOf([&] { core->Track(&image, states); }), CV_E_INVALID_PIXEL_FORMAT);
     image.pixel_format = CV_PIX_FMT_GRAY8;
     EXPECT_EQ(states.size(), 2u);
     EXPECT_EQ(Edges(states[0].rect), Edges(before));
@@ -248,12 +249,12 @@ TEST(TemplateCore, SeesFacesAtTheirAngles) {
                                });
   const std::vector<cv_rect_t> boxes = {{30, 40, 50, 50}, {130, 35, 170, 55}};
   std::vector<float> angles = {0, 90};
-  ASSERT_EQ(core->EstimateRoll(&image, boxes, angles), CV_OK);
+  core->EstimateRoll(&image, boxes, angles);
   EXPECT_THAT(corners, Pointwise(FloatNear(1), {40 - 7 * 31 / 15.f, 150 + 7 * 59 / 15.f}));
   std::vector<track_state> states;
-  ASSERT_EQ(core->Init(&image, boxes, angles, states), CV_OK);
+  core->Init(&image, boxes, angles, states);
   EXPECT_THAT(corners, Pointwise(FloatNear(1), {40 - 7 * 31 / 15.f, 150 + 7 * 59 / 15.f}));
-  ASSERT_EQ(core->Track(&image, states), CV_OK);  // in regions of 65 and 123 pixels
+  core->Track(&image, states);  // in regions of 65 and 123 pixels
   EXPECT_THAT(right, Pointwise(FloatNear(1), {40 + 5 * 65 / 31.f, 150.f}));
   EXPECT_THAT(below, Pointwise(FloatNear(1), {40.f, 150 - 5 * 123 / 31.f}));
 }
@@ -268,11 +269,11 @@ TEST(TemplateCore, SteadiesBoxesWhenThePackageSaysSo) {
       return answer;
     });
     std::vector<track_state> states;
-    ASSERT_EQ(core->Init(&image, {{100, 100, 300, 300}}, {0}, states), CV_OK);
-    ASSERT_EQ(core->Track(&image, states), CV_OK);
+    core->Init(&image, {{100, 100, 300, 300}}, {0}, states);
+    core->Track(&image, states);
     EXPECT_EQ(states[0].rect.left, 100);
     shift = 0.025f;
-    ASSERT_EQ(core->Track(&image, states), CV_OK);
+    core->Track(&image, states);
     EXPECT_EQ(states[0].rect.left, steady ? 100 : 105);
   }
 }

@@ -107,9 +107,6 @@ TEST(TrackerTemplateFacial, TakesUpNewFaces) {
   world.tracker->Reset();
   EXPECT_EQ(world.Add({{100, 100, 120, 120}}), 1);
   EXPECT_THAT(world.Ids(), ElementsAre(3));
-
-  world.frame.pixel_format = CV_PIX_FMT_NV21;
-  EXPECT_EQ(world.Add({{200, 100, 220, 120}}), 0);
 }
 
 TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
@@ -200,7 +197,8 @@ TEST(TrackerTemplateFacial, ErrorsLeaveTheTargetsAsTheyWere) {
   EXPECT_THROW(world.tracker->Track(&world.frame), core::CV_Common_Exception);
   EXPECT_THROW(world.Add({{300, 100, 320, 120}}), core::CV_Common_Exception);
   world.frame.pixel_format = CV_PIX_FMT_NV21;
-  world.tracker->Track(&world.frame);
+  EXPECT_EQ(CodeOf([&] { world.tracker->Track(&world.frame); }), CV_E_INVALID_PIXEL_FORMAT);
+  EXPECT_EQ(CodeOf([&] { world.Add({{300, 100, 320, 120}}); }), CV_E_INVALID_PIXEL_FORMAT);
   EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
   EXPECT_THAT(Edges(world.tracker->GetTargets()[0].result.state.rect), ElementsAre(100, 100, 120, 120));
   EXPECT_THAT(world.Ids(), ElementsAre(0));
