@@ -331,6 +331,8 @@ CV_FACE_API void cv_face_destroy_tracker(cv_handle_t handle); /* null is ignored
  * How sure the tracker is of a face in this frame stands in landmarks.point_score, not in `score`. Landmarks are
  * steadied, from 106 points up, but well only while one face is in view, in all trackers together. In the first frame
  * of a face that leans, landmarks and roll come out too upright.
+ * After a negative code the faces and their ids stay, and the next frame goes on from there. But a failure on the
+ * second thread of TWO_THREADS ends the tracker: every later call gives its code, and a new tracker has to be made.
  * The array belongs to the caller until cv_face_release_tracker_result. */
 CV_FACE_API cv_result_t cv_face_track(cv_handle_t handle, const void* image, cv_pixel_format pixel_format,
                                       int image_width, int image_height, int image_stride, int orientation,
@@ -365,8 +367,9 @@ CV_FACE_API cv_result_t cv_face_track_set_tracking_config(cv_handle_t handle, in
  * A create function leaves a null handle after a failure. Its flags are 0 or one of the CV_FACE_DETECT_RESIZE flags.
  * The caller provides all memory for the results. Landmarks with a coordinate that is not finite, or with both eyes in
  * one place, are CV_E_INVALID_ARGUMENT. A face may reach beyond the image; what lies outside is taken as blank. A
- * package whose settings do not fit its network gives a negative code, at the latest with the first face. Calls of the
- * attribute detector and of the classification run one at a time in the whole process, whatever their handles. */
+ * package whose settings do not fit its network gives a negative code, at the latest with the first face; but a matrix
+ * handle answers CV_OK, with gender 2 and age -1, when the outputs do not fit. Calls of the attribute detector and of
+ * the classification run one at a time in the whole process, whatever their handles. */
 
 CV_FACE_API cv_result_t cv_face_create_attribute_detector(cv_handle_t* handle, const char* model_path, int flags);
 CV_FACE_API void cv_face_destroy_attribute_detector(cv_handle_t handle); /* null is ignored */
