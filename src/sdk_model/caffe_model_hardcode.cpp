@@ -1,6 +1,9 @@
 #include "sdk_model/caffe_model_hardcode.h"
 
+#include <new>
+
 #include "base/numeric.h"
+#include "network/oplib/status.h"
 #include "sdk_model/package.h"
 
 namespace protector {
@@ -106,7 +109,11 @@ void CaffeModelHardCode::Read(const TensorInfo& tensor, sdk_cv::ElementType, voi
   net_.copyOut(net_.context, tensor.own, data, &desc);
 }
 
-int CaffeModelHardCode::Execute(const Names&, const Names&) { return static_cast<int>(net_.forward(net_.context)); }
+int CaffeModelHardCode::Execute(const Names&, const Names&) {
+  const int status = static_cast<int>(net_.forward(net_.context));
+  if (status == oplib::kAllocationFailed) throw std::bad_alloc();
+  return status;
+}
 
 void CaffeModelHardCode::FailInput() const { throw CV_Common_Exception("CaffeModelHardCode::SetInput fail", -4); }
 

@@ -209,9 +209,8 @@ int CaffeModelVRK::Execute(const Names& starts, const Names& ends) {
     return oplib::kSuccess;
   } catch (const engine::check_error& error) {
     return error.status();
-  } catch (const engine::insufficient_memory&) {
-    return oplib::kAllocationFailed;
-  } catch (const std::bad_alloc&) {
+  } catch (const engine::insufficient_memory& error) {
+    ThrowIfOutOfMemory(error.bytes());
     return oplib::kAllocationFailed;
   }
 }

@@ -66,7 +66,9 @@ void CaffeModelVRK3::Read(const TensorInfo& tensor, sdk_cv::ElementType type, vo
 }
 
 int CaffeModelVRK3::Execute(const Names& starts, const Names& ends) {
-  return starts.empty() || ends.empty() ? runtime_.Run() : runtime_.RunRange(starts, ends);
+  const int status = starts.empty() || ends.empty() ? runtime_.Run() : runtime_.RunRange(starts, ends);
+  Succeeded(status);
+  return status;
 }
 
 void CaffeModelVRK3::FailInput() const { throw CV_Common_Exception("CaffeModelVRK3::SetInput fail", -4); }

@@ -9,10 +9,6 @@
 namespace protector {
 namespace {
 
-bool Empty(std::span<const ShadowBlob> inputs) {
-  return std::ranges::any_of(inputs, [](const ShadowBlob& blob) { return blob.num() == 0; });
-}
-
 template <class In, class Out>
 void ToPlanar(const In* in, const ShadowBlob& blob, Out* out) {
   const auto [n, c, h, w] = blob.shape;
@@ -104,6 +100,7 @@ int NetworkModel::SetAndExecute(std::span<const ShadowBlob> inputs, const Names&
     if (!tensor || tensor->Elements() != values.size() || !Write(*tensor, sdk_cv::ELEMENT_TYPE_FLOAT, values.data()))
       FailInput();
   }
+  failed_ = true;  // also when memory runs out
   const int status = Execute(starts, ends);
   failed_ = status != 0;
   if (failed_) LogFailure("run model", name_);
@@ -113,7 +110,7 @@ int NetworkModel::SetAndExecute(std::span<const ShadowBlob> inputs, const Names&
 std::vector<ShadowBlob> NetworkModel::RunRange(std::span<const ShadowBlob> inputs, const Names& starts,
                                                const Names& ends, bool native) {
   if (inputs.empty()) FailInput();
-  if (Empty(inputs) || SetAndExecute(inputs, starts, ends) != 0) return {};
+  if (SetAndExecute(inputs, starts, ends) != 0) return {};
   return GetOutput(native);
 }
 
@@ -129,7 +126,7 @@ std::vector<ShadowBlob> NetworkModel::Run(std::vector<ShadowBlob>& inputs, const
   return RunRange(inputs, starts, ends, native);
 }
 
-int NetworkModel::RunOnly(std::vector<ShadowBlob>& inputs) { return Empty(inputs) ? 0 : SetAndExecute(inputs, {}, {}); }
+int NetworkModel::RunOnly(std::vector<ShadowBlob>& inputs) { return SetAndExecute(inputs, {}, {}); }
 
 ShadowBlob NetworkModel::Copy(const TensorInfo& tensor, bool native) {
   ShadowBlob blob(tensor.shape, native ? tensor.element_type : sdk_cv::ELEMENT_TYPE_FLOAT);

@@ -55,7 +55,7 @@ class NetworkModel : public CaffeModel {
   // All elements, in planes: floats, or those of the tensor's own type.
   virtual bool Write(const TensorInfo& tensor, sdk_cv::ElementType type, const void* data) = 0;
   virtual void Read(const TensorInfo& tensor, sdk_cv::ElementType type, void* data) = 0;
-  // Either list can be empty. Returns the engine's status.
+  // Either list can be empty. Returns the engine's status. Throws std::bad_alloc.
   virtual int Execute(const Names& starts, const Names& ends) = 0;
 
   [[noreturn]] virtual void FailInput() const = 0;

@@ -46,8 +46,9 @@ TEST(CaffeModelHardCode, RunsBatchesAndHandsOutNothingAfterAFailure) {
   std::vector<float> images(3 * image.size());
   std::vector<ShadowBlob> three = {{images.data(), 3, 3, 64, 64}};
   allocations.limit = 4 * images.size() - 1;
-  EXPECT_TRUE(net->Run(three, false).empty());
+  EXPECT_THROW(net->Run(three, false), std::bad_alloc);
   allocations.limit = SIZE_MAX;
+  EXPECT_EQ(net->GetBlobByName("age_classifier", false).count, 0);
   EXPECT_EQ(net->Run(three, false).size(), 2);  // memory is asked for again
 
   std::vector<ShadowBlob> narrow = {{image.data(), 1, 3, 64, 50}};

@@ -113,6 +113,7 @@ TEST(CaffeModelVRK3, RefusesOtherInputs) {
       {good},
       {good, good, good},
       {good, {nullptr, 1, 1, 1, 1}},
+      {good, {value, 0, 1, 1, 1}},
       {good, {value, 1, 0, 1, 1}},
       {good, {value, 1, 1, 1, 1, sdk_cv::ELEMENT_TYPE_DOUBLE}},
       {good, {value, 1, 1, 1, 1, sdk_cv::ELEMENT_TYPE_FLOAT, {}, sdk_cv::DEV_CUDA}},
@@ -126,8 +127,6 @@ TEST(CaffeModelVRK3, RefusesOtherInputs) {
       EXPECT_STREQ(error.what(), "CaffeModelVRK3::SetInput fail");
     }
   }
-  std::vector<ShadowBlob> none = {good, {value, 0, 1, 1, 1}};
-  EXPECT_TRUE(net->Run(none, false).empty());
 }
 
 TEST(CaffeModelVRK3, OrdersOutputsAsThePackageSays) {

@@ -290,7 +290,7 @@ TEST(CaffeModelVRK, LosesNothingWhereverMemoryRunsOut) {
       float values[6] = {0, 0, 0, 0, 0, -1};
       std::vector<ShadowBlob> inputs = {{values, 2, 3, 1, 1}};
       return net && Values(net->Run(inputs, false).at(0)).back() == -3;
-    } catch (const std::exception&) {
+    } catch (const std::bad_alloc&) {
       return false;
     }
   };
