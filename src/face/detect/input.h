@@ -1,4 +1,4 @@
-// From a picture to the input of the proposal network.
+// From a picture to the input of the proposal network. What an image operation refuses ends the call with its code.
 #pragma once
 
 #include <string>
@@ -8,8 +8,6 @@
 #include "image/cimage/image.h"
 
 namespace kvsdk::detection {
-
-// What an image operation refuses ends the call with its code.
 
 // Here and below, a `spare` from the call before becomes the result when it has the right size and format.
 ImagePtr NewImage(int width, int height, uint32_t format, ImagePtr spare = {});          // keeps the pixels of a spare

@@ -25,7 +25,9 @@ cv_result_t ExtractFeatures(Engine& engine, const cv_image_t* images, bool permu
   const int count = CountOf(images);
   std::vector<Engine::patch2d> patches;
   std::vector<std::vector<float>> features;
-  if (engine.CropPatches(images, patches) || !engine.RunNets(patches, count, features)) return CV_E_OPERATION_FAILED;
+  if (const int code = engine.CropPatches(images, patches))
+    return code == CV_E_OUT_OF_MEMORY ? code : CV_E_OPERATION_FAILED;
+  if (!engine.RunNets(patches, count, features)) return CV_E_OPERATION_FAILED;
 
   FeatureArray records(new cv_feature_header_t* [count](), { count });
   for (int i = 0; i < count; ++i) {
