@@ -15,11 +15,11 @@ TEST(Memory, RunsOutWithoutHarm) {
     decltype(&cv_face_create_detector) create;
     decltype(&cv_face_detect) run;
     decltype(&cv_face_release_detector_result) release;
-    decltype(&cv_face_destroy_detector) reset, destroy;
+    decltype(&cv_face_destroy_detector) destroy;
   } families[] = {{"detector", cv_face_create_detector, cv_face_detect, cv_face_release_detector_result,
-                   [](cv_handle_t) {}, cv_face_destroy_detector},
+                   cv_face_destroy_detector},
                   {"tracker", cv_face_create_tracker, cv_face_track, cv_face_release_tracker_result,
-                   cv_face_reset_tracker, cv_face_destroy_tracker}};
+                   cv_face_destroy_tracker}};
   constexpr uint32_t kFlags = CV_FACE_DETECT_FAST | CV_FACE_DETECT_106_POINTS;
   for (const auto& family : families) {
     cv_handle_t handle = nullptr;
@@ -45,12 +45,10 @@ TEST(Memory, RunsOutWithoutHarm) {
             << family.name << allowed << once << ": " << result;
         EXPECT_EQ(made != nullptr, create && result == CV_OK) << family.name << allowed << once;
         EXPECT_EQ(faces != nullptr, count > 0) << family.name << allowed << once;
-        const bool may_miss = family.run == cv_face_track;  // finds the face in the next frame
-        EXPECT_TRUE(count == (!create && result == CV_OK) || may_miss) << allowed << once;
+        EXPECT_EQ(count, !create && result == CV_OK) << family.name << allowed << once;
         failures += result != CV_OK;
         family.destroy(made);
         family.release(faces, count);
-        family.reset(handle);
       }
       if (!before) before = allocations.living;
     }
@@ -85,7 +83,7 @@ TEST(Memory, RunsOutWhileFacesAreLookedAtCloser) {
     allocations.left = -1;
     for (cv_result_t result : {cut, looked}) ++(result ? failures : successes);
     EXPECT_EQ(segments != nullptr, cut == CV_OK);
-    EXPECT_TRUE(looked == CV_OK || !irises[0]);
+    for (const float* points : irises) EXPECT_EQ(points != nullptr, looked == CV_OK);
     cv_face_segment_release(segments, 2);
     for (const float* points : irises) delete[] points;
     EXPECT_LE(allocations.living - before, 4) << allowed;

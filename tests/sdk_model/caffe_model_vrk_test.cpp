@@ -216,6 +216,20 @@ TEST(CaffeModelVRK, ReturnsTheWholeListOfDetections) {
     ASSERT_THAT(found.shape, ElementsAre(1, 1, 64, 7));
     EXPECT_EQ(Values(found)[2] == score, score > 0.5f);
   }
+
+  // This layer allocates while it runs. Only another failure gives an empty list.
+  float scores[] = {0, 1, 1, 0};
+  std::vector<ShadowBlob> inputs = {{shifts, 1, 8, 1, 1}, {scores, 1, 4, 1, 1}};
+  allocations.fails_once = true;
+  for (long succeeding = 0, left = -1; left < 0; ++succeeding) {
+    allocations.left = succeeding;
+    try {
+      EXPECT_EQ(net->Run(inputs, false).size(), 1u) << succeeding;
+    } catch (const std::bad_alloc&) {
+    }
+    left = allocations.left.exchange(-1);
+  }
+  allocations.fails_once = false;
 }
 
 TEST(CaffeModelVRK, KeepsItsElementType) {

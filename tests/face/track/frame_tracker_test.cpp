@@ -139,6 +139,18 @@ TEST(TrackerSimple, SearchesAtIntervals) {
   EXPECT_EQ(frames_with_search({{1, {9, 9}}, {2, {30, 9}}}, 9), std::vector{3});
 }
 
+TEST(TrackerSimple, SearchesTheNextFrameAfterASearchThatFailed) {
+  bool fails = true;
+  Detector detector;
+  detector.before = [&] {
+    if (std::exchange(fails, false)) throw std::bad_alloc();
+  };
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, 0);
+  EXPECT_THROW(Track(tracker, {{1, {20, 20}}}), std::bad_alloc);
+  EXPECT_EQ(Track(tracker, {{1, {20, 20}}}).size(), 1u);
+}
+
 TEST_P(EveryTracker, PreparesTheFrameForTheDetector) {
   const struct {
     const char* name;

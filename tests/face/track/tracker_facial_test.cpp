@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "base/allocations.h"
 #include "base/logged.h"
 #include "face/track/follower_world.h"
 
@@ -202,6 +203,32 @@ TEST(TrackerTemplateFacial, ErrorsLeaveTheTargetsAsTheyWere) {
   EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
   EXPECT_THAT(Edges(world.tracker->GetTargets()[0].result.state.rect), ElementsAre(100, 100, 120, 120));
   EXPECT_THAT(world.Ids(), ElementsAre(0));
+}
+
+TEST(TrackerTemplateFacial, MovesOrTellsWhereverMemoryRunsOut) {
+  World world;
+  ASSERT_EQ(world.Add({{100, 100, 120, 120}}), 1);
+  world.cells = 5;
+  allocations.fails_once = true;
+  for (const bool add : {false, true})
+    for (long succeeding = 0, left = -1; left < 0; ++succeeding) {
+      const int place = world.Face(0)[0];
+      int code = CV_OK, added = 0;
+      allocations.left = succeeding;
+      try {
+        if (add)
+          added = world.Add({{400, 100, 420, 120}});
+        else
+          world.tracker->Track(&world.frame);
+      } catch (...) {
+        code = core::ResultOfException(CV_OK);
+      }
+      left = allocations.left.exchange(-1);
+      ASSERT_EQ(world.Face(0)[0], place + (add || code ? 0 : 14)) << succeeding;
+      ASSERT_EQ(added, add && !code) << succeeding;
+      ASSERT_TRUE(code == CV_OK || code == CV_E_OUT_OF_MEMORY) << succeeding;
+    }
+  allocations.fails_once = false;
 }
 
 TEST(TrackerTemplateFacial, RefusesAnAlignerThatDoesNotFit) {
