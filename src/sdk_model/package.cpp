@@ -243,7 +243,7 @@ Bytes WriteTar(const std::vector<PackageFile>& files) {
     std::strcpy(header.mode, "0000644");
     std::strcpy(header.uid, "0000000");
     std::strcpy(header.gid, "0000000");
-    std::snprintf(header.size, sizeof(header.size), "%011zo", data.size());
+    std::snprintf(header.size, sizeof(header.size), "%011o", static_cast<unsigned>(data.size()));
     std::strcpy(header.mtime, "00000000000");
     header.type = '0';
     std::memcpy(header.magic, "ustar", sizeof(header.magic));
