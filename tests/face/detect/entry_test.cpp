@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <fstream>
 #include <memory>
 
@@ -334,5 +335,6 @@ TEST(DetectorPro, DumpsMatrices) {
   DumpMat(sdk_cv::IMat(sdk_cv::DEV_CPU, 1, 2, 2, sdk_cv::PIX_FMT_GRAY8, pixels.data(), {6, 3, 1, 1}), path.c_str());
   std::ifstream in(path, std::ios::binary);
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), "\x01\x02\x03\x04");
+  std::filesystem::remove(path);
   DumpMat(sdk_cv::IMat(sdk_cv::DEV_CPU, 1, 2, 2, sdk_cv::PIX_FMT_GRAY8), "/nowhere/matrix");
 }
