@@ -67,7 +67,7 @@ void CaffeModelVRK3::Read(const TensorInfo& tensor, sdk_cv::ElementType type, vo
 
 int CaffeModelVRK3::Execute(const Names& starts, const Names& ends) {
   const int status = starts.empty() || ends.empty() ? runtime_.Run() : runtime_.RunRange(starts, ends);
-  Succeeded(status);
+  Succeeded(status);  // throws when memory ran out
   return status;
 }
 
