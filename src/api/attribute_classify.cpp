@@ -162,7 +162,7 @@ int Prepare(const base::ApiLog& log, const ClassifyHandle& handle, WorkingImage&
   if (const ResizePlan plan = ShouldResize(handle.resize_img, frame.get().width, frame.get().height); plan.resize) {
     constexpr StepLines kLines = {.before = "FACE_SDK should image resize\n", .timer = "cv_common_image_resize"};
     if (const int code = Logged(log, kLines, [&] { return frame.Resize(plan); })) return code;
-    log(1, "FACE_SDK should image resize end %d,%d scale:%f\n", frame.get().width, frame.get().height, frame.scale());
+    log(1, "FACE_SDK should image resize end %d,%d scale:%f\n", frame.get().width, frame.get().height, plan.scale);
   }
   if (frame.get().pixel_format == CV_PIX_FMT_BGR888) return CV_OK;
   return Logged(log, {.timer = "cv_common_color_convert", .after = "covert bgr: %d\n"},
@@ -175,7 +175,7 @@ int ClassifyFace(const base::ApiLog& log, ClassifyHandle& handle, const WorkingI
   if (!kvsdk::CanCutFace(face.landmarks.count)) return CV_E_INVALID_ARGUMENT;  // before so many points are copied
   const LandmarksArray scaled(new cv_face_landmarks_t[1](), {1});
   DeepCopyLandmarks(face.landmarks, scaled[0]);
-  if (const int code = ScaleLandmark(scaled[0], frame.scale())) return code;
+  if (const int code = ScaleLandmark(scaled[0], {frame.get(), 0, frame.given()})) return code;
   log(1, "Landmarks_clone point[10]:%f:%f\n", scaled[0].points[10].x, scaled[0].points[10].y);
 
   cv_attribute_category_t* categories = nullptr;

@@ -2,12 +2,14 @@
 #include <algorithm>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "api/guard.h"
 #include "api/steps.h"
 #include "base/numeric.h"
 #include "face/attribute/face_image.h"
 #include "face/attribute/operations.h"
+#include "face/common/frame_part.h"
 #include "image/cimage/working_image.h"
 
 namespace {
@@ -124,7 +126,7 @@ int Resize(const base::ApiLog& log, const AttributesHandle& handle, WorkingImage
   log({1, 305}, "FACE_SDK cv_face_attribute_detector_detect should image resize\n");
   if (const int code = frame.Resize(plan)) return code;
   log({1, 313}, "FACE_SDK cv_face_attribute_detector_detect should image resize end %d,%d scale:%f\n",
-      frame.get().width, frame.get().height, frame.scale());
+      frame.get().width, frame.get().height, plan.scale);
   return CV_OK;
 }
 
@@ -135,8 +137,13 @@ int Classify(const base::ApiLog& log, const AttributesHandle& handle, const Work
   log({1, 321}, "FACE_SDK pt3d_to_2d point[11] x:%f y:%f\n", points[11].x, points[11].y);
   log({1, 323}, "FACE_SDK cv_common_crop_face_by_points:%p %p %d\n", static_cast<const void*>(&frame.get()),
       static_cast<const void*>(points), landmarks.count);
+  std::vector<cv_point3_t> moved(points, points + landmarks.count);
+  const kvsdk::FramePart part(frame.get(), 0, frame.given());
+  for (cv_point3_t& point : moved) part.MoveToImage(point);
+  cv_face_landmarks_t in_image = landmarks;
+  in_image.points = moved.data();
   ImagePtr face;
-  int code = kvsdk::CutFace(frame.get(), landmarks, frame.scale(), kvsdk::kBlackBorder, &face);
+  int code = kvsdk::CutFace(frame.get(), in_image, kvsdk::kBlackBorder, &face);
   log({1, 325}, "FACE_SDK cv_common_crop_face_by_points\n");
   if (code) return code;
   code = cv_face_attribute_detect_single(handle.attribute, face.get(), categories, count);

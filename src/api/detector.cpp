@@ -264,8 +264,8 @@ int Align(const base::ApiLog& log, const DetectorHandle& handle, const cv_image_
   return CV_OK;
 }
 
-// Makes the caller's records of the detections in a frame of the given scale. Writes nothing after a failure.
-int Report(const base::ApiLog& log, const DetectorHandle& handle, const Detections& found, float scale,
+// Makes the caller's records of the detections. Writes nothing after a failure.
+int Report(const base::ApiLog& log, const DetectorHandle& handle, const Detections& found, const cv_image_t& given,
            cv_face_result_t** p_faces_array, int* p_faces_count) {
   const std::vector<cv_detection_result_t> kept = KeepSureOnes(log, handle, found);
   const int count = static_cast<int>(kept.size());
@@ -281,7 +281,7 @@ int Report(const base::ApiLog& log, const DetectorHandle& handle, const Detectio
       log(1, "FACE_SDK cv_face_detect face count fc:%d pcount:%d\n", count, found.count);
       if (const int code = Align(log, handle, working, faces.get(), count)) return code;
     }
-    ProcessResult(faces.get(), count, working.width, working.height, found.orientation, scale);
+    ProcessResult(faces.get(), count, working, found.orientation, given);
   }
   for (int i = 0; i < count && !handle.alignment_disabled; ++i) {
     LogRect(log, "output", faces[i].rect);
@@ -363,7 +363,7 @@ cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv_pixel_forma
     if (!code) code = Prepare(log, *detector, frame);
     if (!code) code = DetectInOrientations(log, *detector, frame.get(), orientation, &best);
     if (!code) {
-      code = Report(log, *detector, best, frame.scale(), p_faces_array, p_faces_count);
+      code = Report(log, *detector, best, frame.given(), p_faces_array, p_faces_count);
     } else {
       *p_faces_array = nullptr;
       *p_faces_count = 0;

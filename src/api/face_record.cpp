@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "base/numeric.h"
-#include "face/common/detection_image.h"
+#include "face/common/frame_part.h"
 #include "face/track/face_track_utils.h"
 
 void ReleaseFaces(cv_face_result_t* faces, int count) {
@@ -34,18 +34,14 @@ cv_rect_t SquareFromLandmarks(const cv_face_landmarks_t& landmarks) {
   return SquareAround(std::span(landmarks.points, std::min(landmarks.count, 106)), kAnywhere, kAnywhere);
 }
 
-cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face) {
-  cv_point2_t points[106];
-  const int count = std::min(face.landmarks.count, 106);
-  for (int i = 0; i < count; ++i) points[i] = {face.landmarks.points[i].x, face.landmarks.points[i].y};
-  const cv_result_t code = base::Timed(log, "cv_face_calcpose_get_pose",
-                                       [&] { return cv_face_calcpose_get_pose(estimator, points, count, &face.pose); });
-  log(1, "FACE_SDK cv_face_calcpose_get_pose return:%d point count:%d\n", code, face.landmarks.count);
-  cv_face_eye_distance(points, count, &face.eye_dist);
-  return code;
-}
-
 namespace {
+
+// The first landmarks, and how many.
+int FlatPoints(const cv_face_landmarks_t& landmarks, cv_point2_t (&points)[106]) {
+  const int count = std::min(landmarks.count, 106);
+  for (int i = 0; i < count; ++i) points[i] = {landmarks.points[i].x, landmarks.points[i].y};
+  return count;
+}
 
 void CopyPoints(cv_face_result_t& face, int count) {
   for (int i = 0; i < count; ++i) face.points_ext[i] = {face.landmarks.points[i].x, face.landmarks.points[i].y};
@@ -53,6 +49,16 @@ void CopyPoints(cv_face_result_t& face, int count) {
 }
 
 }  // namespace
+
+cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face) {
+  cv_point2_t points[106];
+  const int count = FlatPoints(face.landmarks, points);
+  const cv_result_t code = base::Timed(log, "cv_face_calcpose_get_pose",
+                                       [&] { return cv_face_calcpose_get_pose(estimator, points, count, &face.pose); });
+  log(1, "FACE_SDK cv_face_calcpose_get_pose return:%d point count:%d\n", code, face.landmarks.count);
+  cv_face_eye_distance(points, count, &face.eye_dist);
+  return code;
+}
 
 void AddLandmarkPoints(cv_face_result_t& face) {
   CopyPoints(face, std::min(face.landmarks.count, CV_FACE_MAX_EXTENDED_POINTS));
@@ -71,17 +77,20 @@ void AddDensePoints(cv_face_result_t& face) {
   face.landmarks.count = 106;  // the arrays stay longer than that
 }
 
-void ProcessResult(cv_face_result_t* faces, int count, int width, int height, int orientation, float scale) {
-  base::ApiLog("face_track_utils", "ProcessResult")(1, ":%p %d %d %d %d %f\n", static_cast<void*>(faces), count, width,
-                                                    height, orientation, scale);
-  const int quarter_turns = std::countr_zero(static_cast<unsigned>(orientation));
-  const kvsdk::DetectionToFrame to_frame(width, height, quarter_turns, scale, nullptr);
-  const auto map_point = [&](auto& point) { to_frame.MovePoint(point); };
+void ProcessResult(cv_face_result_t* faces, int count, const cv_image_t& working, int orientation,
+                   const cv_image_t& given) {
+  const kvsdk::FramePart part(working, std::countr_zero(static_cast<unsigned>(orientation)), given);
+  base::ApiLog("face_track_utils", "ProcessResult")(1, ":%p %d %d %d %d %f\n", static_cast<void*>(faces), count,
+                                                    working.width, working.height, orientation, part.scale());
+  const auto move = [&](auto& point) { part.MoveToFrame(point); };
   for (cv_face_result_t* face = faces; face != faces + count; ++face) {
-    face->rect = kvsdk::MapDetectionBox(face->rect, width, height, quarter_turns, scale, nullptr);
-    if (face->landmarks.points) std::for_each_n(face->landmarks.points, face->landmarks.count, map_point);
-    if (face->landmarks.extra) to_frame.MoveMatrix(face->landmarks.extra->affine_mat);
-    std::for_each_n(face->points_ext, face->points_ext_count, map_point);
-    face->eye_dist /= scale;
+    face->rect = part.BoxInFrame(face->rect);
+    std::for_each_n(face->points_ext, face->points_ext_count, move);
+    const cv_face_landmarks_t& landmarks = face->landmarks;
+    if (landmarks.extra) part.MoveMatrix(landmarks.extra->affine_mat);
+    if (!landmarks.points) continue;
+    std::for_each_n(landmarks.points, landmarks.count, move);
+    cv_point2_t points[106];
+    cv_face_eye_distance(points, FlatPoints(landmarks, points), &face->eye_dist);
   }
 }

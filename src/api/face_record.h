@@ -33,5 +33,6 @@ void AddLandmarkPoints(cv_face_result_t& face);
 void AddForeheadPoints(const base::ApiLog& log, cv_face_result_t& face);
 void AddDensePoints(cv_face_result_t& face);
 
-// Carries the records from a working image of the given size, turned and scaled, back into the caller's image.
-void ProcessResult(cv_face_result_t* faces, int count, int width, int height, int orientation, float scale);
+// Carries the records from the working image back into the given one, which was resized and turned for it.
+void ProcessResult(cv_face_result_t* faces, int count, const cv_image_t& working, int orientation,
+                   const cv_image_t& given);

@@ -160,7 +160,7 @@ int Report(const base::ApiLog& log, TrackerHandle& handle, const cv_image_t& fra
   if (handle.mouth_aligner)
     if (const int code = RefineMouths(log, handle, frame, faces.get(), count)) return code;
   // The frame was neither turned nor scaled: only the log shows this step.
-  ProcessResult(faces.get(), count, frame.width, frame.height, CV_ORIENTATION_0, 1);
+  ProcessResult(faces.get(), count, frame, CV_ORIENTATION_0, frame);
   for (int i = 0; i < count; ++i) faces[i].landmarks.point_score *= 10;  // the scale that the classification reads
   *p_faces_array = faces.release();
   *p_faces_count = count;

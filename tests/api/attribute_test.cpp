@@ -107,6 +107,25 @@ TEST_F(Attributes, ComeFromTheNetworkOfThePackage) {
   }
 }
 
+// Blue rises so steeply across the narrow windows that a tenth of a pixel shows.
+TEST_F(Attributes, SeeTheSamePlaceInAResizedFrame) {
+  constexpr int kLarger = 4, kWidth = 178 * kLarger, kHeight = 218 * kLarger;
+  TestImage large(CV_PIX_FMT_BGR888, kWidth, kHeight, Bytes(3 * kWidth * kHeight), 3 * kWidth);
+  for (int i = 0; i < kWidth * kHeight; ++i)
+    large.bytes[3 * i] = static_cast<uint8_t>(std::clamp(128 + 3 * (i % kWidth - kWidth / 2), 0, 255));
+  UprightFace face;
+  for (cv_point3_t& point : face.points)
+    point = {(point.x + 0.5f) * kLarger - 0.5f, (point.y + 0.5f) * kLarger - 0.5f, 0};
+  for (const auto& [family, window] :
+       {std::pair{&kAttributeDetector, R"(,"crop_size":16)"}, {&kClassification, R"(,"crop_size":[16,16])"}}) {
+    const AttributePackage package = SmallPackage(*family, window);
+    const Answer whole = Handle(*family, package).Ask(large, face.record);
+    const Answer resized = Handle(*family, package, CV_FACE_DETECT_RESIZE_320).Ask(large, face.record);
+    EXPECT_NEAR(whole.age, 128, 30) << family->name;
+    EXPECT_NEAR(resized.age, whole.age, 1) << family->name;
+  }
+}
+
 TEST_F(Attributes, SeeABorderWhereTheFrameEnds) {
   for (const Family* family : kFamilies)
     for (float shift : {-1000.f, 1e6f}) {

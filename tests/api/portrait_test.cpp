@@ -73,7 +73,15 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
                 640,
                 270,
                 2 | 8,
-                {{200, 200, 1.6f, 270 + 15}, {190, 480, 1.1f, 270 - 25, 0.5f}}}};
+                {{200, 200, 1.6f, 270 + 15}, {190, 480, 1.1f, 270 - 25, 0.5f}}},
+               {"lying in 61 rows for 123",  // and 320 columns for 640
+                CV_FACE_DETECT_RESIZE_320,
+                137,
+                640,
+                123,
+                90,
+                2 | 8,
+                {{200, 61, 0.95f, 90 + 5}, {480, 61, 0.9f, 90}}}};
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
     Detector detector(kFast | row.flags);

@@ -103,7 +103,7 @@ cv_result_t AttributeFace::Detect(const cv_image_t* image, AttributeValues& resu
 cv_result_t AttributeFace::DetectByLandmarks(const cv_image_t* frame, const cv_face_landmarks_t& landmarks,
                                              AttributeValues& results) {
   ImagePtr face;
-  if (const int code = CutFace(*frame, landmarks, 1, kGrayBorder, &face)) return code;
+  if (const int code = CutFace(*frame, landmarks, kGrayBorder, &face)) return code;
   return Detect(face.get(), results);
 }
 

@@ -7,13 +7,12 @@
 
 namespace kvsdk {
 
-int CutFace(const cv_image_t& frame, const cv_face_landmarks_t& landmarks, float scale, FaceBorder border,
-            ImagePtr* face) {
+int CutFace(const cv_image_t& frame, const cv_face_landmarks_t& landmarks, FaceBorder border, ImagePtr* face) {
   const int count = landmarks.count;
   if (!landmarks.points || !CanCutFace(count)) return CV_E_INVALID_ARGUMENT;
   cv_point2_t points[106];
   for (int i = 0; i < count; ++i) {
-    points[i] = {landmarks.points[i].x * scale, landmarks.points[i].y * scale};
+    points[i] = {landmarks.points[i].x, landmarks.points[i].y};
     if (!std::isfinite(points[i].x) || !std::isfinite(points[i].y)) return CV_E_INVALID_ARGUMENT;
   }
   float eye_distance = 0;

@@ -14,11 +14,9 @@ enum FaceBorder { kBlackBorder = 0, kGrayBorder = 1 };
 
 inline bool CanCutFace(int landmark_count) { return landmark_count == 21 || landmark_count == 106; }
 
-// The face upright in 178 x 218 pixels, by its 21 or 106 landmarks, which are multiplied by `scale`.
-// CV_E_INVALID_ARGUMENT for landmarks that show no face: another count, no points, a coordinate that is not finite,
-// both eyes in one place.
-int CutFace(const cv_image_t& frame, const cv_face_landmarks_t& landmarks, float scale, FaceBorder border,
-            ImagePtr* face);
+// The face upright in 178 x 218 pixels, by its 21 or 106 landmarks. CV_E_INVALID_ARGUMENT for landmarks that show no
+// face: another count, no points, a coordinate that is not finite, both eyes in one place.
+int CutFace(const cv_image_t& frame, const cv_face_landmarks_t& landmarks, FaceBorder border, ImagePtr* face);
 
 // A packed copy of a window of the image, in the given format and size.
 int CutWindow(const cv_image_t& image, const cv_rect_t& window, cv_pixel_format format, int width, int height,

@@ -64,7 +64,7 @@ int MatrixAttributePrepareFaces(const Classifier& classifier, const cv_image_t& 
                                 std::span<const cv_face_landmarks_t> faces, std::vector<WorkingImage>* cuts) {
   for (const cv_face_landmarks_t& landmarks : faces) {
     ImagePtr face;
-    if (const int code = kvsdk::CutFace(frame, landmarks, 1, kvsdk::kGrayBorder, &face)) return code;
+    if (const int code = kvsdk::CutFace(frame, landmarks, kvsdk::kGrayBorder, &face)) return code;
     const cv_pixel_format format = face->pixel_format == CV_PIX_FMT_BGR888 ? CV_PIX_FMT_BGR888 : CV_PIX_FMT_GRAY8;
     if (const int code = kvsdk::CutWindow(*face, Window(classifier, *face), format, classifier.final_width,
                                           classifier.final_height, &cuts->emplace_back()))

@@ -129,15 +129,16 @@ void DeepCopyLandmarks(const cv_face_landmarks_t& source, cv_face_landmarks_t& d
   log({1, 356}, "DeepCopyLandmarks out\n");
 }
 
-cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale) {
+cv_result_t ScaleLandmark(cv_face_landmarks_t& block, const kvsdk::FramePart& part) {
   const base::ApiLog log(kSource, "ScaleLandmark");
-  log({1, 360}, "ScaleLandmark dest:%p scale:%f, %p, %d\n", static_cast<void*>(&block), scale,
+  log({1, 360}, "ScaleLandmark dest:%p scale:%f, %p, %d\n", static_cast<void*>(&block), part.scale(),
       static_cast<void*>(block.points), block.count);
   if (!block.points || block.count != 106) return CV_E_INVALID_ARGUMENT;
   log({1, 365}, "ScaleLandmark before dest point[10]:%f:%f\n", block.points[10].x, block.points[10].y);
   for (int i = 0; i < block.count; ++i) {
     Point3f& point = block.points[i];
-    point = {point.x * scale, point.y * scale, point.z * scale};
+    part.MoveToImage(point);
+    point.z *= part.scale();
   }
   log({1, 372}, "ScaleLandmark after dest point[10]:%f:%f\n", block.points[10].x, block.points[10].y);
   return CV_OK;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "cv_face.h"
+#include "face/common/frame_part.h"
 
 // The names of the C records inside the face components.
 using Point3f = cv_point3_t;
@@ -61,8 +62,8 @@ kvsdk::landmarks_result FromRecord(const cv_face_landmarks_t& record, const std:
 // the extra record is not copied.
 void DeepCopyLandmarks(const cv_face_landmarks_t& source, cv_face_landmarks_t& destination);
 
-// Multiplies the coordinates of a block of 106 points; CV_E_INVALID_ARGUMENT for any other.
-cv_result_t ScaleLandmark(cv_face_landmarks_t& block, float scale);
+// Moves a block of 106 points from a frame to an image of it; CV_E_INVALID_ARGUMENT for any other.
+cv_result_t ScaleLandmark(cv_face_landmarks_t& block, const kvsdk::FramePart& part);
 
 // What functions for some sets of landmarks answer to a set of another size.
 inline constexpr cv_result_t kUnsupportedPointCount = static_cast<cv_result_t>(0x81a10001);

@@ -48,7 +48,7 @@ struct FaceSearch {
     const Result found = Find(frame, param);
     if (found.count > 0)
       tracker.AddTargets(&found.image.get(), found.faces.get(), found.count, limit, &frame, param.orientation,
-                         found.image.scale(), found.cropped ? &found.region : nullptr);
+                         found.cropped ? &found.region : nullptr);
   }
 };
 

@@ -40,11 +40,11 @@ class TrackerBase {
 
   // Takes up the detections that lie on no followed face, in their order, while there are fewer targets than `limit`
   // (a negative one is none). Returns how many were taken.
-  //   image          what the detector saw: `crop` of the frame (null: all of it), scaled by `scale`, then turned
+  //   image          what the detector saw: `crop` of the frame (null: all of it), resized, then turned
   //   detections     one that is taken up can get the orientation that its landmarks tell
   //   quarter_turns  0 to 3
   virtual int AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
-                         const cv_image_t* frame, int quarter_turns, float scale, const cv_rect_t* crop) = 0;
+                         const cv_image_t* frame, int quarter_turns, const cv_rect_t* crop) = 0;
 
   // Moves every target to this frame and drops those that it has lost. After an error the targets are as before.
   virtual void Track(const cv_image_t* frame) = 0;

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "face/align/operations.h"
-#include "face/common/detection_image.h"
+#include "face/common/frame_part.h"
 #include "face/common/refusal.h"
 
 namespace kvsdk {
@@ -25,16 +25,13 @@ cv_rect_t TrackerBasedAligner::BoxOf(const Target& target, const cv_image_t& ima
 }
 
 int TrackerBasedAligner::AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
-                                    const cv_image_t*, int quarter_turns, float scale, const cv_rect_t* crop) {
+                                    const cv_image_t* frame, int quarter_turns, const cv_rect_t* crop) {
   NoteImageSize(*image);
-  const auto in_frame = [&](const cv_rect_t& box) {
-    return MapDetectionBox(box, image->width, image->height, quarter_turns, scale, crop);
-  };
-  const DetectionToFrame to_frame(image->width, image->height, quarter_turns, scale, crop);
+  const FramePart part(*image, quarter_turns, *frame, crop);
   const size_t held = targets_.size();
   AlignerImage readable;
   for (int i = 0; i < count && (limit < 0 || targets_.size() < static_cast<size_t>(limit)); ++i) {
-    if (IsAmong(std::span(targets_).first(held), in_frame(detections[i].rect))) continue;
+    if (IsAmong(std::span(targets_).first(held), part.BoxInFrame(detections[i].rect))) continue;
     if (!readable.get()) RequireOk(readable.Prepare(*aligner_, image), "the image can be read");
     Target target;
     landmarks_result* result = &target.result;
@@ -44,9 +41,9 @@ int TrackerBasedAligner::AddTargets(const cv_image_t* image, cv_detection_result
     if (const std::vector<int> hint = aligner_->GetAuxiliaryList(); hint.size() == 1) orientation = hint[0];
     target.detection = detections[i];
     target.detection.just_fitted = 1;
-    target.detection.rect = in_frame(BoxOf(target, *image));
-    for (Point3f& point : result->points) to_frame.MovePoint(point);
-    if (!result->affine_matrix.empty()) to_frame.MoveMatrix(result->affine_matrix.data());
+    target.detection.rect = part.BoxInFrame(BoxOf(target, *image));
+    for (Point3f& point : result->points) part.MoveToFrame(point);
+    if (!result->affine_matrix.empty()) part.MoveMatrix(result->affine_matrix.data());
     Append(std::move(target), limit);
   }
   return static_cast<int>(targets_.size() - held);

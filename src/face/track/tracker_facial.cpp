@@ -62,8 +62,8 @@ bool TrackerTemplateFacial::IsFace(const Target& target) const {
 }
 
 int TrackerTemplateFacial::AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
-                                      const cv_image_t* frame, int quarter_turns, float scale, const cv_rect_t* crop) {
-  auto [boxes, targets] = FindNewFaces(*image, detections, count, quarter_turns, scale, crop);
+                                      const cv_image_t* frame, int quarter_turns, const cv_rect_t* crop) {
+  auto [boxes, targets] = FindNewFaces(*image, detections, count, {*image, quarter_turns, *frame, crop});
   if (boxes.empty()) return 0;
 
   std::vector<float> angles(boxes.size(), static_cast<float>(360 - 90 * quarter_turns));

@@ -28,7 +28,7 @@ class TrackerTemplateFacial final : public TrackerTemplateBase<template_facial_r
   TrackerTemplateFacial(std::unique_ptr<AlignerBase> aligner, std::unique_ptr<TemplateCore> core);
 
   int AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
-                 const cv_image_t* frame, int quarter_turns, float scale, const cv_rect_t* crop) override;
+                 const cv_image_t* frame, int quarter_turns, const cv_rect_t* crop) override;
   void Track(const cv_image_t* frame) override;
   int GetPointsCount() override { return aligner_->GetPointsCount(); }
 

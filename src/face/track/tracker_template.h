@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "face/common/detection_image.h"
+#include "face/common/frame_part.h"
 #include "face/track/template_core.h"
 #include "face/track/tracker_base.h"
 
@@ -39,12 +39,12 @@ class TrackerTemplateBase : public TrackerBase<R> {
     std::vector<cv_rect_t> boxes;
     Targets targets;
   };
-  NewFaces FindNewFaces(const cv_image_t& image, const cv_detection_result_t* detections, int count, int quarter_turns,
-                        float scale, const cv_rect_t* crop) {
+  NewFaces FindNewFaces(const cv_image_t& image, const cv_detection_result_t* detections, int count,
+                        const FramePart& part) {
     this->NoteImageSize(image);
     NewFaces faces;
     for (int i = 0; i < count; ++i) {
-      const cv_rect_t box = MapDetectionBox(detections[i].rect, image.width, image.height, quarter_turns, scale, crop);
+      const cv_rect_t box = part.BoxInFrame(detections[i].rect);
       if (this->IsAmong(this->targets_, box)) continue;
       faces.boxes.push_back(box);
       faces.targets.emplace_back().detection = detections[i];

@@ -36,9 +36,8 @@ TrackerTemplateUniversal::TrackerTemplateUniversal(std::unique_ptr<Pose> pose, s
     : TrackerTemplateBase(std::move(core), false), pose_(std::move(pose)), refine_(std::move(refine)) {}
 
 int TrackerTemplateUniversal::AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count,
-                                         int limit, const cv_image_t* frame, int quarter_turns, float scale,
-                                         const cv_rect_t* crop) {
-  auto [boxes, targets] = FindNewFaces(*image, detections, count, quarter_turns, scale, crop);
+                                         int limit, const cv_image_t* frame, int quarter_turns, const cv_rect_t* crop) {
+  auto [boxes, targets] = FindNewFaces(*image, detections, count, {*image, quarter_turns, *frame, crop});
   if (boxes.empty()) return 0;
   std::vector<float> angles(boxes.size(), static_cast<float>((360 - 90 * quarter_turns) % 360));
   if (GetRollEstimation()) RequireOk(pose_->GetRoll(frame, boxes, angles), "the roll is found");

@@ -54,7 +54,6 @@ int WorkingImage::Wrap(const void* pixels, uint32_t format, int width, int heigh
 int WorkingImage::Wrap(const cv_image_t& frame) {
   copy_.reset();
   frame_ = frame;
-  scale_ = 1;
   return ExamineImage(&frame_);
 }
 
@@ -91,9 +90,7 @@ int WorkingImage::Resize(ResizePlan plan) {
     plan.width += plan.width % 2;
     plan.height += plan.height % 2;
   }
-  const int code = ResizeTo(plan.width, plan.height);
-  if (!code) scale_ = plan.scale;
-  return code;
+  return ResizeTo(plan.width, plan.height);
 }
 
 int WorkingImage::Turn(int quarters) {

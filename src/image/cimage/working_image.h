@@ -11,7 +11,7 @@ unsigned ResizeConfigFromFlags(unsigned flags);
 struct ResizePlan {
   bool resize = false;
   int width = 0, height = 0;
-  float scale = 1;  // from the caller's size to the new one
+  float scale = 1;  // from the caller's size to the new one, along the longer side
 };
 ResizePlan ShouldResize(unsigned configuration, int width, int height);
 
@@ -30,8 +30,8 @@ class WorkingImage {
   int Wrap(const void* pixels, uint32_t format, int width, int height, int stride);
   int Wrap(const cv_image_t& frame);
 
-  int Crop(const cv_rect_t& rect);      // it has to lie inside the image
-  int ResizeTo(int width, int height);  // scale() stays
+  int Crop(const cv_rect_t& rect);  // it has to lie inside the image
+  int ResizeTo(int width, int height);
   int Resize(unsigned configuration);
   int Resize(ResizePlan plan);
   int Turn(int quarters);  // 0 to 3, clockwise
@@ -39,7 +39,6 @@ class WorkingImage {
 
   const cv_image_t& get() const { return copy_ ? *copy_ : frame_; }
   bool is_copy() const { return copy_ != nullptr; }
-  float scale() const { return scale_; }
   const cv_image_t& given() const { return frame_; }
 
  private:
@@ -48,5 +47,4 @@ class WorkingImage {
 
   cv_image_t frame_{};
   FrameCopy copy_;
-  float scale_ = 1;
 };

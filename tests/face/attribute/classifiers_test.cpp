@@ -71,10 +71,9 @@ TEST(AttributeFace, ShowsItsNetworkTheWindow) {
 TEST(FaceImage, ShowsTheFaceUpright) {
   const TestImage frame = Ramps();
   UprightFace face(106, 60, 0);  // beyond column 118 of its image the frame ends
-  for (cv_point3_t& point : face.points) point = {point.x / 2, point.y / 2, 0};
   for (const auto& [border, outside] : {std::pair{kvsdk::kBlackBorder, 0}, {kvsdk::kGrayBorder, 127}}) {
     ImagePtr image;
-    ASSERT_EQ(kvsdk::CutFace(frame, face.record.landmarks, 2, border, &image), CV_OK);
+    ASSERT_EQ(kvsdk::CutFace(frame, face.record.landmarks, border, &image), CV_OK);
     const uint8_t* row = static_cast<const uint8_t*>(image->data) + 70 * image->stride;
     EXPECT_NEAR(row[3 * 50], 110, 1);
     EXPECT_NEAR(row[3 * 50 + 1], 70, 1);
@@ -82,7 +81,7 @@ TEST(FaceImage, ShowsTheFaceUpright) {
   }
   face.points[105] = face.points[104];
   ImagePtr none;
-  EXPECT_EQ(kvsdk::CutFace(frame, face.record.landmarks, 1, kvsdk::kGrayBorder, &none), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(kvsdk::CutFace(frame, face.record.landmarks, kvsdk::kGrayBorder, &none), CV_E_INVALID_ARGUMENT);
 }
 
 TEST(AttributeFace, CutsTheFaceOutOfAFrame) {

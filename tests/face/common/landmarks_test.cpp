@@ -51,6 +51,16 @@ void ExpectTwoPoints(const cv_face_landmarks_t& record, float mouth_score) {
   EXPECT_EQ(extra.aux3, mouth_score);
 }
 
+// A frame of 20 x 5 pixels in an image of 30 x 10.
+kvsdk::FramePart Enlarged() {
+  cv_image_t image{}, frame{};
+  image.width = 30;
+  image.height = 10;
+  frame.width = 20;
+  frame.height = 5;
+  return {image, 0, frame};
+}
+
 }  // namespace
 
 TEST(Landmarks, RecordsHoldTheirOwnCopies) {
@@ -72,20 +82,20 @@ TEST(Landmarks, RecordsHoldTheirOwnCopies) {
   DeepCopyLandmarks(records[1], copy);
   records.reset();
   ExpectTwoPoints(copy, 0);
-  EXPECT_EQ(ScaleLandmark(copy, 2), CV_E_INVALID_ARGUMENT);
+  EXPECT_EQ(ScaleLandmark(copy, Enlarged()), CV_E_INVALID_ARGUMENT);
   ReleaseLandmarks(copy);
   EXPECT_EQ(copy.points, nullptr);
   EXPECT_EQ(FromRecord(copy, kIdentityMatrix).affine_matrix[4], 1);
 }
 
-TEST(Landmarks, CanBeScaled) {
+TEST(Landmarks, MoveWithAResizedImage) {
   std::vector<cv_point3_t> points(106, {1, 2, 3});
   cv_face_landmarks_t record{};
   record.points = points.data();
   record.count = 106;
-  EXPECT_EQ(ScaleLandmark(record, 1.5f), CV_OK);
+  EXPECT_EQ(ScaleLandmark(record, Enlarged()), CV_OK);
   for (const cv_point3_t& point : points)
-    EXPECT_THAT((std::array{point.x, point.y, point.z}), ElementsAre(1.5f, 3, 4.5f));
+    EXPECT_THAT((std::array{point.x, point.y, point.z}), ElementsAre(1.75f, 4.5f, 4.5f));
 }
 
 TEST(Landmarks, UnreadableRecords) {

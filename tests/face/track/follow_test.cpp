@@ -32,7 +32,7 @@ TEST(FollowedFace, KeepsItsIdentityUntilItLeaves) {
   const Photo photo = first.Show();
   cv_detection_result_t found{};
   found.rect = {123, 67, 210, 151};
-  ASSERT_EQ(tracker->AddTargets(&photo.image, &found, 1, 1, &photo.image, 0, 1, nullptr), 1);
+  ASSERT_EQ(tracker->AddTargets(&photo.image, &found, 1, 1, &photo.image, 0, nullptr), 1);
 
   tracker->Track(&photo.image);  // settles on its landmarks
 

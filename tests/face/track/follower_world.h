@@ -39,7 +39,7 @@ struct FollowerWorld {
       detections[i].rect = boxes[i];
       detections[i].label = static_cast<int>(i);
     }
-    return tracker->AddTargets(&frame, detections.data(), static_cast<int>(boxes.size()), limit, &frame, 0, 1, nullptr);
+    return tracker->AddTargets(&frame, detections.data(), static_cast<int>(boxes.size()), limit, &frame, 0, nullptr);
   }
   std::vector<uint64_t> Ids() {
     std::vector<uint64_t> ids;

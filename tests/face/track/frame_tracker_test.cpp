@@ -159,17 +159,17 @@ TEST_P(EveryTracker, PreparesTheFrameForTheDetector) {
     int width, height;  // of the frame
     Added expected;
   } cases[] = {
-      {"as it is", {}, 0x01, 640, 480, {640, 480, 0, 1, {}}},
-      {"more than the frame", {0, 0, {-10, -10, 650, 490}}, 0, 640, 480, {640, 480, 0, 1, {}}},
-      {"region", {0, 0, {100, 50, 300, 250}}, 0, 640, 480, {200, 200, 0, 1, {100, 50, 300, 250}}},
-      {"over the upper left edge", {0, 0, {-5, -9, 40, 20}}, 0, 640, 480, {40, 20, 0, 1, {0, 0, 40, 20}}},
-      {"over the lower right edge", {0, 0, {600, 450, 700, 500}}, 0, 640, 480, {40, 30, 0, 1, {600, 450, 640, 480}}},
-      {"half", {}, 0x0A, 1280, 720, {640, 360, 0, 0.5, {}}},
-      {"half of a tall one", {}, 0x08, 720, 1280, {360, 640, 0, 0.5, {}}},
-      {"own size", {0, 0x08, {}}, 0x02, 1280, 720, {640, 360, 0, 0.5, {}}},
-      {"turned", {1, 0, {}}, 0, 640, 480, {480, 640, 1, 1, {}}},
-      {"upside down", {2, 0, {}}, 0, 640, 480, {640, 480, 2, 1, {}}},
-      {"all of it", {3, 0, {0, 0, 320, 200}}, 0x04, 640, 480, {300, 480, 3, 1.5, {0, 0, 320, 200}}},
+      {"as it is", {}, 0x01, 640, 480, {640, 480, 0, {}}},
+      {"more than the frame", {0, 0, {-10, -10, 650, 490}}, 0, 640, 480, {640, 480, 0, {}}},
+      {"region", {0, 0, {100, 50, 300, 250}}, 0, 640, 480, {200, 200, 0, {100, 50, 300, 250}}},
+      {"over the upper left edge", {0, 0, {-5, -9, 40, 20}}, 0, 640, 480, {40, 20, 0, {0, 0, 40, 20}}},
+      {"over the lower right edge", {0, 0, {600, 450, 700, 500}}, 0, 640, 480, {40, 30, 0, {600, 450, 640, 480}}},
+      {"half", {}, 0x0A, 1280, 720, {640, 360, 0, {}}},
+      {"half of a tall one", {}, 0x08, 720, 1280, {360, 640, 0, {}}},
+      {"own size", {0, 0x08, {}}, 0x02, 1280, 720, {640, 360, 0, {}}},
+      {"turned", {1, 0, {}}, 0, 640, 480, {480, 640, 1, {}}},
+      {"upside down", {2, 0, {}}, 0, 640, 480, {640, 480, 2, {}}},
+      {"all of it", {3, 0, {0, 0, 320, 200}}, 0x04, 640, 480, {300, 480, 3, {0, 0, 320, 200}}},
   };
   for (const auto& [name, param, flags, width, height, expected] : cases) {
     Detector detector;
@@ -182,7 +182,6 @@ TEST_P(EveryTracker, PreparesTheFrameForTheDetector) {
     EXPECT_EQ(added.width, expected.width) << name;
     EXPECT_EQ(added.height, expected.height) << name;
     EXPECT_EQ(added.quarter_turns, expected.quarter_turns) << name;
-    EXPECT_EQ(added.scale, expected.scale) << name;
     EXPECT_EQ(std::memcmp(&added.crop, &expected.crop, sizeof(cv_rect_t)), 0) << name;
   }
 }

@@ -104,7 +104,7 @@ TEST(TrackerBasedAligner, HandsBackTheOrientationOfItsAligner) {
   const Frame frame({{1, {40, 30}}});
   cv_detection_result_t faces[] = {FaceOf(2, {10, 10}), FaceOf(1, {40, 30})};  // nobody is at the first
   faces[1].orientation = 3;
-  ASSERT_EQ(tracker.AddTargets(&frame.image, faces, 2, -1, &frame.image, 0, 1, nullptr), 1);
+  ASSERT_EQ(tracker.AddTargets(&frame.image, faces, 2, -1, &frame.image, 0, nullptr), 1);
   EXPECT_EQ(aligner->turned, 270);
   EXPECT_EQ(faces[0].orientation, -1);
   EXPECT_EQ(faces[1].orientation, 2);

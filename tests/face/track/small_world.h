@@ -61,7 +61,6 @@ struct Detector : FaceDetector {
 // What AddTargets got, for trackers of one thread.
 struct Added {
   int width, height, quarter_turns;
-  float scale;
   cv_rect_t crop;
 };
 
@@ -70,8 +69,8 @@ struct FaceFollower : kvsdk::TrackerBase<R> {
   explicit FaceFollower(std::function<void()> before = [] {}) : before(std::move(before)) {}
 
   int AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit, const cv_image_t*,
-                 int quarter_turns, float scale, const cv_rect_t* crop) override {
-    added = {image->width, image->height, quarter_turns, scale, crop ? *crop : cv_rect_t{}};
+                 int quarter_turns, const cv_rect_t* crop) override {
+    added = {image->width, image->height, quarter_turns, crop ? *crop : cv_rect_t{}};
     int taken = 0;
     for (int i = 0; i < count; ++i)
       if (!this->IsAmong(this->targets_, detections[i].rect)) taken += this->Append({detections[i], {}}, limit);

@@ -61,18 +61,6 @@ struct World : FollowerWorld<TrackerTemplateFacial> {
 
 }  // namespace
 
-TEST(TemplateTracker, DetectionsGoBackIntoTheFrame) {
-  const cv_rect_t box = {10, 20, 110, 220}, small = {11, 21, 31, 41}, crop = {100, 50, 600, 400};
-  const auto map = [](const cv_rect_t& box, int turns, float scale, const cv_rect_t* crop) {
-    return Edges(MapDetectionBox(box, 640, 480, turns, scale, crop));
-  };
-  EXPECT_THAT(map(box, 0, 1, nullptr), ElementsAre(10, 20, 110, 220));
-  EXPECT_THAT(map(box, 1, 1, nullptr), ElementsAre(20, 530, 220, 630));
-  EXPECT_THAT(map(box, 2, 1, nullptr), ElementsAre(530, 260, 630, 460));
-  EXPECT_THAT(map(box, 3, 1, nullptr), ElementsAre(260, 10, 460, 110));
-  EXPECT_THAT(map(small, 0, 2, &crop), ElementsAre(106, 61, 116, 71));
-}
-
 TEST(TemplateTracker, FaceIsMeasuredByItsLandmarks) {
   const AlignerBase::Points mean = {{0, 0}, {100, 0}, {100, 200}, {0, 200}};
   for (float degrees : {0.f, 30.f, 90.f, 180.f, -120.f}) {
@@ -145,7 +133,7 @@ TEST(TrackerTemplateFacial, FindsNewFacesInTheFrame) {
   detection.rect = {10, 20, 110, 120};
   const cv_rect_t region = {100, 50, 340, 370};
   world.cells = 1;  // a face of 50 pixels goes by 101 / 15, in its own direction
-  ASSERT_EQ(world.tracker->AddTargets(&seen, &detection, 1, 1, &world.frame, 1, 2, &region), 1);
+  ASSERT_EQ(world.tracker->AddTargets(&seen, &detection, 1, 1, &world.frame, 1, &region), 1);
   EXPECT_THAT(world.aligner->angles, ElementsAre(270));
   EXPECT_THAT(Edges(world.aligner->boxes[0]), ElementsAre(110, 308, 160, 358));
 }
@@ -242,7 +230,7 @@ TEST(TrackerBase, NotesDetectionsFromImagesOfAnotherSize) {
   const auto add_from = [&](int width) {
     cv_image_t image = world.frame;
     image.width = width;
-    return LoggedBy([&] { world.tracker->AddTargets(&image, nullptr, 0, 1, &world.frame, 0, 1, nullptr); });
+    return LoggedBy([&] { world.tracker->AddTargets(&image, nullptr, 0, 1, &world.frame, 0, nullptr); });
   };
   EXPECT_EQ(add_from(320), "");
   EXPECT_THAT(add_from(160), testing::HasSubstr("track image size is not the same 320x480 vs 160x480"));

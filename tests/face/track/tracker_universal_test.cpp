@@ -103,7 +103,7 @@ TEST(TrackerTemplateUniversal, FacesOfATurnedFrameAreTurned) {
   cv_detection_result_t detection{};
   detection.rect = {100, 100, 120, 120};
   const cv_image_t& frame = world.frame;
-  ASSERT_EQ(world.tracker->AddTargets(&frame, &detection, 1, 1, &frame, 1, 1, nullptr), 1);
+  ASSERT_EQ(world.tracker->AddTargets(&frame, &detection, 1, 1, &frame, 1, nullptr), 1);
   EXPECT_EQ(world.tracker->GetTargets()[0].result.angle, -90);
 }
 

@@ -79,18 +79,20 @@ TEST(WorkingImage, ShowsTheFrameAfterEveryStep) {
   ExpectShown(image, 8, 6, [](int x, int y) { return Place{x, y}; });
 }
 
-TEST(WorkingImage, KeepsTheScaleOfItsResize) {
-  const TestImage gray = Image(kGray, 640, 326), nv21 = Image(kNv21, 640, 326);
-  WorkingImage image;
-  ASSERT_EQ(image.Wrap(gray), CV_OK);
-  ASSERT_EQ(image.Resize(2), CV_OK);
-  EXPECT_EQ(image.get().width, 320);
-  EXPECT_EQ(image.get().height, 163);
-  EXPECT_EQ(image.scale(), 0.5f);
-  ASSERT_EQ(image.ResizeTo(32, 16), CV_OK);
-  EXPECT_EQ(image.scale(), 0.5f);
-  ASSERT_EQ(image.Wrap(nv21), CV_OK);
-  EXPECT_EQ(image.scale(), 1);
-  ASSERT_EQ(image.Resize(2), CV_OK);
-  EXPECT_EQ(image.get().height, 164);  // two rows share their chroma
+TEST(WorkingImage, HasTheSizeThatIsAskedFor) {
+  const struct {
+    Format format;
+    int width, height, resized;  // the height of 320 columns
+  } cases[] = {
+      {kGray, 640, 326, 163},
+      {kNv21, 640, 326, 164},  // two rows share their chroma
+  };
+  for (const auto& [format, width, height, resized] : cases) {
+    const TestImage frame = Image(format, width, height);
+    WorkingImage image;
+    ASSERT_EQ(image.Wrap(frame), CV_OK);
+    ASSERT_EQ(image.Resize(2), CV_OK) << height;
+    EXPECT_EQ(image.get().width, 320) << height;
+    EXPECT_EQ(image.get().height, resized) << height;
+  }
 }

@@ -108,7 +108,7 @@ cv_result_t cv_common_feature_extractor_extract_by_landmarks(Engine* handle, con
     if (landmarks.count < faces[0].count) return CV_E_INVALID_ARGUMENT;
     landmarks.count = faces[0].count;
     ImagePtr face;
-    if (const int code = kvsdk::CutFace(*frame, landmarks, 1, kvsdk::kGrayBorder, &face)) return code;
+    if (const int code = kvsdk::CutFace(*frame, landmarks, kvsdk::kGrayBorder, &face)) return code;
     if (const int code = cv_common_feature_extractor_extract_single(handle, face.get(), permute, *records + i))
       return code;
   }
