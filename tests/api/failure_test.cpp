@@ -98,8 +98,8 @@ TEST(Failure, OfANetworkIsTold) {
   kv_iris_destroy();
 }
 
-// It would be searched at 320 x 0 pixels.
-TEST(Failure, OfAFrameThatCannotBeSearchedIsTold) {
+// It is searched at 320 x 1 pixels.
+TEST(Search, TakesFramesOfAnyShape) {
   const Photo photo(20000, 40, CV_PIX_FMT_BGR888);
   const struct {
     decltype(&cv_face_create_tracker) create;
@@ -113,7 +113,8 @@ TEST(Failure, OfAFrameThatCannotBeSearchedIsTold) {
     Faces faces;
     EXPECT_EQ(run(handle, photo.image.data, CV_PIX_FMT_BGR888, 20000, 40, photo.image.stride, CV_ORIENTATION_0,
                   &faces.faces, &faces.count),
-              CV_E_INVALID_ARGUMENT);
+              CV_OK);
+    EXPECT_EQ(faces.count, 0);
     destroy(handle);
   }
 }

@@ -87,7 +87,7 @@ ResizePlan PlanResize(const std::string& policy, int width, int height, const st
   if (!(factor > 0 && std::isfinite(factor)))
     throw core::CV_Common_Exception("an entry of \"scale\" gives no size", -4);
 
-  const auto side = [&](int exact) { return even ? std::max(exact, 1) & ~1 : std::max(exact, 1); };
+  const auto side = [&](int exact) { return even ? std::max(exact, 2) & ~1 : std::max(exact, 1); };
   const int scaled_width = side(base::Saturate<int>(sides.width * factor));
   const int scaled_height = side(base::Saturate<int>(sides.height * factor));
   switch (rule->size) {

@@ -1,5 +1,7 @@
 #include "image/cimage/working_image.h"
 
+#include <algorithm>
+
 #include "base/api_log.h"
 #include "base/numeric.h"
 #include "image/cimage/image.h"
@@ -21,7 +23,7 @@ ResizePlan ShouldResize(unsigned configuration, int width, int height) {
   ResizePlan plan;
   const bool wide = width >= height;
   plan.scale = static_cast<float>(length) / static_cast<float>(wide ? width : height);
-  const int other = base::Saturate<int>(plan.scale * static_cast<float>(wide ? height : width));
+  const int other = std::max(base::Saturate<int>(plan.scale * static_cast<float>(wide ? height : width)), 1);
   plan.width = wide ? length : other;
   plan.height = wide ? other : length;
   plan.resize = plan.width != width || plan.height != height;

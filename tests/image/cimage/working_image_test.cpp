@@ -86,6 +86,8 @@ TEST(WorkingImage, HasTheSizeThatIsAskedFor) {
   } cases[] = {
       {kGray, 640, 326, 163},
       {kNv21, 640, 326, 164},  // two rows share their chroma
+      {kGray, 1280, 3, 1},
+      {kNv21, 1280, 2, 2},
   };
   for (const auto& [format, width, height, resized] : cases) {
     const TestImage frame = Image(format, width, height);
