@@ -162,7 +162,10 @@ NetworkModel::TensorInfo CaffeModelVRK::Input(size_t index) {
 
 std::optional<NetworkModel::TensorInfo> CaffeModelVRK::Find(const std::string& name) {
   engine::NamedTensor* tensor = GetNet().getTensorByName(name);
-  return tensor ? std::optional(Describe(tensor)) : std::nullopt;
+  if (!tensor) return {};
+  TensorInfo info = Describe(tensor);
+  info.lost = !kept_.empty() && !tensor->holdsItsValues();
+  return info;
 }
 
 // A net that refuses the shapes is dropped: its blobs hold nothing any more.

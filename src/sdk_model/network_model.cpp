@@ -157,7 +157,7 @@ void NetworkModel::SetBlobByName(const std::string& name, ShadowBlob& blob) {
 
 ShadowBlob NetworkModel::GetBlobByName(const std::string& name, bool native) {
   const auto tensor = failed_ ? std::nullopt : Find(name);
-  return tensor ? Copy(*tensor, native) : UnknownBlob();
+  return tensor && !tensor->lost ? Copy(*tensor, native) : UnknownBlob();
 }
 
 NetworkModel::shape_t NetworkModel::GetInputDimension(int index) {

@@ -40,6 +40,7 @@ class NetworkModel : public CaffeModel {
     shape_t shape{};
     sdk_cv::ElementType element_type = sdk_cv::ELEMENT_TYPE_FLOAT;
     void* own = nullptr;  // for a kind that does not reach its tensors by name
+    bool lost = false;    // another tensor has taken the memory of its values
 
     size_t Elements() const { return size_t{1} * shape[0] * shape[1] * shape[2] * shape[3]; }
   };

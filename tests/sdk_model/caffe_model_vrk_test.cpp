@@ -75,10 +75,14 @@ TEST(CaffeModelVRK, ReturnsOutputsByNameOrAsListed) {
 
   package.outputs = {"prob", "twice"};
   package.keep = {"prob"};
-  const auto listed = RunOn(*package.Load(), {-1, 2});
+  const auto reusing = package.Load();
+  const auto listed = RunOn(*reusing, {-1, 2});
   ASSERT_EQ(listed.size(), 2u);
   EXPECT_EQ(listed[0].name, "prob");
   EXPECT_THAT(Values(listed[1]), ElementsAre(-2, 4));
+  EXPECT_THAT(Values(reusing->GetBlobByName("bbox", false)), ElementsAre(0, 2));
+  EXPECT_EQ(Thrown([&] { reusing->GetBlobByName("more", false); }), "GetBlobByName: getTensorByName failed -4")
+      << "`bbox` has its memory";
 }
 
 TEST(CaffeModelVRK, LoadsNothingThatCannotRun) {

@@ -28,6 +28,10 @@ class Memory {
   uint64_t requested() const { return requested_; }
   void AllocateRequested() { Allocate(requested_); }
 
+  // The tensors that share a memory count what is written into it.
+  uint64_t CountWrite() { return ++writes_; }
+  uint64_t writes() const { return writes_; }
+
   // At the start of the block. More bytes than its capacity throw check_error.
   virtual void CopyFrom(const void* source, uint64_t bytes) = 0;
   virtual void CopyTo(void* destination, uint64_t bytes) const = 0;
@@ -38,7 +42,7 @@ class Memory {
   virtual void ReleaseHostBuffer(void* buffer) { ::operator delete(buffer); }
 
  private:
-  uint64_t requested_ = 0;
+  uint64_t requested_ = 0, writes_ = 0;
 };
 
 // On the heap, aligned to 64 bytes.

@@ -30,8 +30,8 @@ class Net {
   Net(const Net&) = delete;  // its tensors point to it
   Net& operator=(const Net&) = delete;
 
-  // Both count only before init. With reuse, the default, only outputs and kept blobs hold their values after a run;
-  // even inputs are overwritten.
+  // Both count only before init. With reuse, the default, only outputs and kept blobs are sure to hold their values
+  // after a run, which Tensor::holdsItsValues tells; even inputs are overwritten.
   void setMemoryReuse(bool enable) { memory_reuse_ = enable; }
   void keepBlob(const std::string& name) { kept_blobs_.insert(name); }
 

@@ -131,6 +131,12 @@ Memory& Tensor::Block() const {
   return *memory_;
 }
 
+Memory& Tensor::BlockToWrite() {
+  Memory& block = Block();
+  markWritten();
+  return block;
+}
+
 // Whether a copy has nothing to do: it is not allowed, or the tensor is empty.
 bool Tensor::Skips(const char* operation) const {
   if (!(flags_ & MT_RawPtr)) return byte_size == 0;
@@ -139,7 +145,7 @@ bool Tensor::Skips(const char* operation) const {
 }
 
 void Tensor::setMemoryData(const void* source) {
-  if (!Skips("Tensor::setMemoryData")) Block().CopyFrom(source, storedSize());
+  if (!Skips("Tensor::setMemoryData")) BlockToWrite().CopyFrom(source, storedSize());
 }
 
 void Tensor::getMemoryData(void* destination) const {
@@ -147,12 +153,12 @@ void Tensor::getMemoryData(void* destination) const {
 }
 
 void Tensor::zeroMemory() {
-  if (!Skips("Tensor::zeroMemory")) Block().Zero(byte_size);
+  if (!Skips("Tensor::zeroMemory")) BlockToWrite().Zero(byte_size);
 }
 
 void Tensor::setFloatMemoryData(const float* source) {
   if (!Skips("Tensor::setFloatMemoryData"))
-    SetFloats(source, kPlainOrder, oplib::quantize_fp32_to_u8, WithKnownLayout(*this), Block());
+    SetFloats(source, kPlainOrder, oplib::quantize_fp32_to_u8, WithKnownLayout(*this), BlockToWrite());
 }
 
 void Tensor::getFloatMemoryData(float* destination) const {
@@ -162,7 +168,7 @@ void Tensor::getFloatMemoryData(float* destination) const {
 
 void Tensor::setFloatMemoryData(const float* source, uint32_t order) {
   if (!Skips("\"Tensor::setFloatMemoryData\""))
-    SetFloats(source, order, oplib::quantize_fp32_to_u8_ref, *this, Block());
+    SetFloats(source, order, oplib::quantize_fp32_to_u8_ref, *this, BlockToWrite());
 }
 
 void Tensor::getFloatMemoryData(float* destination, uint32_t order) const {

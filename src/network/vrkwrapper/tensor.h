@@ -71,6 +71,12 @@ class Tensor : public ShapedDesc {
 
   void* getDataPtr() const { return memory_ ? memory_->GetData() : raw_data_; }
 
+  // Whoever writes through the data pointer says so. A view holds its values as long as the tensor that it shows.
+  void markWritten() { written_ = memory_ ? memory_->CountWrite() : 0; }
+  void markViewOf(const Tensor& other) { written_ = other.written_; }
+  // False once another tensor was written into the same memory.
+  bool holdsItsValues() const { return !memory_ || count == 0 || written_ == memory_->writes(); }
+
   // With the lanes that fill the last block of a blocked tensor.
   uint64_t storedSize() const;
   // Both pass a caller's data by.
@@ -94,10 +100,12 @@ class Tensor : public ShapedDesc {
 
  private:
   Memory& Block() const;
+  Memory& BlockToWrite();
   bool Skips(const char* operation) const;
 
   Memory* memory_ = nullptr;
   void* raw_data_ = nullptr;
+  uint64_t written_ = 0;  // the last of the memory's writes that was for this tensor
   uint32_t flags_ = 0;
 };
 

@@ -74,6 +74,23 @@ TEST(MemoryPlan, OverwritesNothingThatIsNeededThroughAView) {
   }
 }
 
+TEST(MemoryPlan, TellsWhichBlobsHoldTheirValues) {
+  const std::string view = kA + LayerText("Flatten", "f", "a");
+  const std::pair<std::string, std::vector<std::string>> cases[] = {
+      {view + LayerText("Power", "b", "f"), {"a", "f", "b"}},  // b has the memory of x
+      {view + LayerText("Power", "f", "f"), {"x", "f"}},       // over a
+  };
+  for (const auto& [layers, expected] : cases) {
+    Chain chain;
+    ASSERT_TRUE(chain.LoadAndRun(layers));
+    std::vector<std::string> held;
+    for (const char* blob : {"x", "a", "f", "b"})
+      if (const Tensor* tensor = chain.net.getTensorByName(blob); tensor && tensor->holdsItsValues())
+        held.push_back(blob);
+    EXPECT_EQ(held, expected);
+  }
+}
+
 TEST(MemoryPlan, ALayerInPlaceChangesNoOtherView) {
   const std::string split = LayerText("Split", "b", "a", "top: copy"), add = "power_param { shift: 10 }";
   Chain chain;

@@ -166,6 +166,7 @@ class CpuLayer final : public Layer {
     if (idle_) return;
     Work work = OwnWork();
     FetchData(work);
+    MarkTops();  // also when the run fails
     model().layer_type().Run(work);
     kept_.first_run = false;
   }
@@ -181,6 +182,16 @@ class CpuLayer final : public Layer {
   void FetchData(const Work& work) {
     copies_.TakeDataFrom(ins(), outs());
     if (!model().traits().in_place) RequireSeparateData(work);
+  }
+
+  void MarkTops() {
+    const bool views = model().traits().view;
+    for (Tensor* top : outs()) {
+      if (views && top->memory() == in(0)->memory())
+        top->markViewOf(*in(0));
+      else
+        top->markWritten();
+    }
   }
 
   BlobCopies copies_;

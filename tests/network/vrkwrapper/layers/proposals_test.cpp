@@ -401,7 +401,10 @@ TEST(Proposals, RandomNetsGiveWhatTheirLayersGiveOneByOne) {
       }
       for (const RandomLayer& layer : layers) {
         const std::string& top = layer.top;
-        if (reuse && !std::ranges::count(net.net.getOutputTensors(), net.net.getTensorByName(top))) continue;
+        if (reuse && !net.net.getTensorByName(top)->holdsItsValues()) {
+          EXPECT_EQ(std::ranges::count(net.net.getOutputTensors(), net.net.getTensorByName(top)), 0) << top;
+          continue;
+        }
         ASSERT_EQ(net.Get(top).nchw, blobs[top].nchw) << top << " in run " << run;
         ASSERT_EQ(net.Get(top).values, blobs[top].values) << top << " in run " << run;
       }
