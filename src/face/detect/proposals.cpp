@@ -15,6 +15,26 @@ namespace {
 
 constexpr float kAnyScore = -std::numeric_limits<float>::infinity();
 
+// The cells of an output level.
+struct Grid {
+  int width, height;
+
+  explicit Grid(const protector::ShadowBlob& map) : width(map.shape[3]), height(map.shape[2]) {}
+  int64_t plane() const { return int64_t{width} * height; }
+  bool operator==(const Grid&) const = default;
+};
+
+// The first channels of a map over the grid. More behind them do no harm. A map of just these may have been reshaped
+// into a list, or into one with the channels below each other: the order is the same.
+const float* ChannelsOver(const Grid& grid, const protector::ShadowBlob& map, int64_t channels) {
+  const Grid own(map);
+  const int64_t count = channels * grid.plane();
+  const bool reshaped = map.count == count && (own.width == grid.width || own.width == 1);
+  if (own != grid && !reshaped)
+    throw core::CV_Common_Exception("network output \"" + map.name + "\" has another grid than its boxes", -4);
+  return Floats(map, static_cast<size_t>(count));
+}
+
 // The score of class c of anchor a stands in channel first + c * class_step + a * anchor_step.
 struct ScoreChannels {
   int first, classes, class_step, anchor_step;
@@ -24,6 +44,7 @@ struct ScoreChannels {
   static ScoreChannels ClassByClass(int anchors, const protector::ShadowBlob& scores) {
     return {0, scores.shape[1] / anchors, anchors, 1};
   }
+  bool BeginBehindBackgrounds() const { return first > 0 && anchor_step == 1; }
 };
 
 struct ClassScore {
@@ -54,11 +75,11 @@ bool LaterFirst(const Candidate& a, const Candidate& b) {
 class ScoreMap {
  public:
   ScoreMap() = default;
-  ScoreMap(const protector::ShadowBlob& blob, const ScoreChannels& channels, int anchors, int64_t plane)
-      : channels_(channels), plane_(plane) {
+  ScoreMap(const protector::ShadowBlob& blob, const ScoreChannels& channels, int anchors, const Grid& grid)
+      : channels_(channels), plane_(grid.plane()) {
     const int64_t last = channels.first + int64_t{channels.classes - 1} * channels.class_step +
                          int64_t{anchors - 1} * channels.anchor_step;
-    values_ = Floats(blob, static_cast<size_t>((last + 1) * plane));
+    values_ = ChannelsOver(grid, blob, last + 1);
   }
 
   explicit operator bool() const { return values_; }
@@ -78,15 +99,12 @@ class ScoreMap {
   int64_t plane_ = 0;
 };
 
-// The maps of one output level over its grid of cells.
-struct LevelView {
-  int width, height;
+// The maps of one output level over its grid.
+struct LevelView : Grid {
   int stride_x, stride_y;
   const std::vector<std::vector<float>>* anchors;
   const float* deltas = nullptr;
   ScoreMap scores{}, second{};
-
-  int64_t plane() const { return int64_t{width} * height; }
 };
 
 // How the best anchors are chosen.
@@ -114,16 +132,18 @@ class Levels {
         !std::all_of(params_.anchors[s].begin(), params_.anchors[s].begin() + anchors_, complete))
       throw core::CV_Common_Exception("an output level has no stride or too few anchors", -4);
 
-    LevelView level{deltas.shape[3], deltas.shape[2], params_.stride_x[s], params_.stride_y[s], &params_.anchors[s]};
-    level.scores = ScoreMap(scores, channels, anchors_, level.plane());
-    level.deltas = Floats(deltas, static_cast<size_t>(4 * anchors_ * level.plane()));
+    LevelView level{Grid(deltas), params_.stride_x[s], params_.stride_y[s], &params_.anchors[s]};
+    level.scores = ScoreMap(scores, channels, anchors_, level);
+    level.deltas = ChannelsOver(level, deltas, 4 * anchors_);
+    if (channels.classes < 1 || (channels.BeginBehindBackgrounds() && IsForMoreAnchors(level, scores, deltas)))
+      throw core::CV_Common_Exception("the proposal network is made for another number of anchors", -4);
     levels_.push_back(level);
     blobs_.insert(blobs_.end(), {scores, deltas});
   }
 
   // A second classification of every anchor.
   void AddSecond(int level, const protector::ShadowBlob& scores, const ScoreChannels& channels) {
-    levels_[level].second = ScoreMap(scores, channels, anchors_, levels_[level].plane());
+    levels_[level].second = ScoreMap(scores, channels, anchors_, levels_[level]);
     blobs_.push_back(scores);
   }
 
@@ -167,6 +187,13 @@ class Levels {
   }
 
  private:
+  // Two scores and four corrections for each of them. Some of the backgrounds would pass for faces.
+  bool IsForMoreAnchors(const Grid& grid, const protector::ShadowBlob& scores,
+                        const protector::ShadowBlob& deltas) const {
+    return scores.count > 2 * anchors_ * grid.plane() && scores.count % (2 * grid.plane()) == 0 &&
+           deltas.count == 2 * scores.count;
+  }
+
   const VostrelParameters& params_;
   int anchors_;
   std::vector<LevelView> levels_;
@@ -212,12 +239,11 @@ std::vector<Candidate> BestTraced(const Levels& levels, int limit) {
 }
 
 // Groups 0, 3, 2 and 1 are the orientations 0 to 3.
-int Orientation(const protector::ShadowBlob& blob, const Anchor& anchor, int anchors) {
-  const int64_t width = blob.shape[3], plane = width * blob.shape[2];
-  const float* values = Floats(blob, static_cast<size_t>(4 * anchors * plane));
+int Orientation(const float* values, const Grid& grid, const Anchor& anchor, int anchors) {
+  const int64_t cell = int64_t{anchor.y} * grid.width + anchor.x;
   float ordered[4];
   for (int i = 0; i < 4; ++i)
-    ordered[i] = values[((4 - i) % 4 * int64_t{anchors} + anchor.index) * plane + anchor.y * width + anchor.x];
+    ordered[i] = values[((4 - i) % 4 * int64_t{anchors} + anchor.index) * grid.plane() + cell];
   return static_cast<int>(std::max_element(ordered, ordered + 4) - ordered);
 }
 
@@ -246,6 +272,7 @@ void AddSecondScores(const VostrelParameters& params, protector::CaffeModel& net
   for (int s = 0; s < levels->size(); ++s) {
     const protector::ShadowBlob scores = NamedOutput(params, net, s, 2);
     if (s == 0) channels = ScoreChannels::ClassByClass(levels->anchors(), scores);
+    if (channels.classes < 1) return;
     levels->AddSecond(s, scores, channels);
   }
 }
@@ -267,6 +294,9 @@ std::vector<DetectionRecord> RpnPost(const VostrelParameters& params, const Outp
   AddOnlyLevel(outputs, ScoreChannels::SecondHalf(levels.anchors()), &levels);
   if (params.rpn_output_orientation && outputs.size() < 3)
     throw core::CV_Common_Exception("the proposal network has no orientations", -4);
+  const Grid grid(outputs[0]);
+  const float* orientations =
+      params.rpn_output_orientation ? ChannelsOver(grid, outputs[2], 4 * levels.anchors()) : nullptr;
 
   std::vector<DetectionRecord> records;
   for (const Candidate& candidate : BestTraced(levels, params.rpn_pre_topk)) {
@@ -275,8 +305,7 @@ std::vector<DetectionRecord> RpnPost(const VostrelParameters& params, const Outp
         RunsOff(levels.AnchorBox(candidate.anchor), sizes.input_width, sizes.input_height))
       continue;
     records.push_back(Record(MapToImage(levels.DecodedBox(candidate.anchor), sizes), candidate));
-    if (params.rpn_output_orientation)
-      records.back().orientation = Orientation(outputs[2], candidate.anchor, levels.anchors());
+    if (orientations) records.back().orientation = Orientation(orientations, grid, candidate.anchor, levels.anchors());
   }
   return Suppress(records, Measure::kUnion, params.rpn_nms, params.rpn_aft_topk);
 }

@@ -138,6 +138,8 @@ std::vector<DetectionRecord> RunDetNet(const VostrelModel& model, std::vector<De
   inputs.emplace_back(regions.data(), count, 5, 1, 1);
   const Blobs outputs = RequireOutputs(model.det_net->Run(inputs, stage.native));
   CheckTwoOutputs(outputs);
+  if (outputs[1].num() != count)
+    throw core::CV_Common_Exception("a second-stage network does not answer for each proposal", -4);
 
   std::vector<DetectionRecord> faces = stage.every_class ? FacesOfEveryClass(model, proposals, outputs, stage)
                                                          : FacesOfBestClass(model, proposals, outputs, stage);
@@ -244,10 +246,10 @@ std::vector<DetectionRecord> VostrelCore::Filter(const std::vector<DetectionReco
 
   Blobs inputs{{input.data(), static_cast<int>(doubtful.size()), 1, kSide, kSide}};
   const Blobs outputs = RequireOutputs(filter_net->Run(inputs, false));
-  const float* values = Floats(outputs[0], 2 * doubtful.size());
+  const FaceOutput scores(outputs[0], static_cast<int>(doubtful.size()), 2);
   const float threshold = Choose(params.filter_thres, params.filter_thres_low, params.filter_thres_low2);
   for (size_t i = 0; i < doubtful.size(); ++i) {
-    doubtful[i].score = std::fma(high - low, values[2 * i + 1], low);
+    doubtful[i].score = std::fma(high - low, scores[static_cast<int>(i)][1], low);
     if (doubtful[i].score > threshold) certain.push_back(std::move(doubtful[i]));
   }
   return certain;

@@ -364,6 +364,21 @@ TEST(Proposals, DecodersOfTheOtherDetector) {
   EXPECT_EQ(ProAllInOne(params, net, {64, 48, 64, 48}).size(), 2u);
 }
 
+// Channels behind those that are read do no harm, nor does another shape with the values in the same order.
+TEST(Proposals, MapsOfOtherShapes) {
+  Maps maps{20, 15, 2};
+  maps.Set(5, 4, 1, 0.9f, {0.25f, -0.5f, kLn2, 0});
+  VostrelParameters params = OneLevel();
+  params.rpn_output_orientation = true;
+  for (const std::array<int, 4>& scores : {std::array{1, 4, 15, 20}, {1, 2, 300, 1}, {1, 600, 1, 1}, {2, 1, 15, 20}})
+    for (const std::array<int, 4>& deltas : {std::array{1, 5, 15, 20}, {2, 2, 15, 20}}) {
+      const Outputs outputs = {Blob(deltas, maps.deltas), Blob(scores, maps.scores), Blob({1, 1, 60, 20})};
+      const std::vector<DetectionRecord> faces = RpnPost(params, outputs, kSizes);
+      ASSERT_EQ(faces.size(), 1u) << testing::PrintToString(scores);
+      ExpectBox(faces[0], 151.235f, 111.230f, 213.332f, 141.293f);
+    }
+}
+
 TEST(Proposals, BrokenPackages) {
   const Maps maps{6, 4, 2}, small{6, 3, 2};
   const BoxSizes same{64, 48, 64, 48};
@@ -393,6 +408,26 @@ TEST(Proposals, BrokenPackages) {
   net.named["s1"] = small.Scores();
   ExpectPackageError([&] { AllInOnePost(TwoLevels(), net, same, 0.5f); }, "scores smaller than boxes");
   ExpectPackageError([&] { RpnPost(OneLevel(), {maps.Deltas()}, same); }, "one output");
+  net.named["s1"] = Maps{12, 8, 2}.Scores();
+  ExpectPackageError([&] { MultiLevelRpnPost(TwoLevels(), net, same); }, "scores on a finer grid than boxes");
+  const Maps two{.width = 6, .height = 4, .score_channels = 4, .anchors = 2};
+  ExpectPackageError([&] { RpnPost(OneLevel(), {two.Deltas(), two.Scores()}, same); }, "maps for two anchors");
+
+  VostrelParameters params = OneLevel();
+  params.rpn_output_orientation = true;
+  ExpectPackageError(
+      [&] {
+        RpnPost(params, {maps.Deltas(), maps.Scores(), Blob({1, 16, 2, 3})}, same);
+      },
+      "orientations on a coarser grid");
+  params = TwoLevels();
+  params.rpn_output_name = {{"s0", "b0", "s1"}, {"s0", "b0", "s1"}};
+  ExpectPackageError([&] { AllInOnePost(params, net, same, 0.5f); }, "a second classification on another grid");
+  params = TwoLevels();
+  params.anchors.assign(2, {2, {0, 0, 9, 9}});
+  net.named["b0"] = net.named["b1"] = two.Deltas();
+  net.named["s0"] = net.named["s1"] = Blob({1, 1, 4, 6});
+  ExpectPackageError([&] { AllInOnePost(params, net, same, 0.5f); }, "one score for two anchors");
 
   VostrelParameters without = TwoLevels();
   without.anchors.clear();

@@ -152,8 +152,10 @@ TEST(SecondStage, EveryClassWithKeypoints) {
 
 TEST(SecondStage, BrokenNetworks) {
   const std::vector<DetectionRecord> proposals{Record(10, 10, 19, 19), Record(80, 60, 99, 79)};
-  Stages few_rows({0, 0, 0, 0, 0, 0, 0, 0}, {0, 1}, 1), few_columns({0, 0, 0, 0, 0, 0, 0, 0}, {0, 1, 0, 1}, 2);
+  Stages few_rows({0, 0, 0, 0, 0, 0, 0, 0}, {0, 1}, 1), few_columns({0, 0, 0, 0, 0, 0, 0, 0}, {0, 1, 0, 1}, 2),
+      many_rows(std::vector<float>(32), {0, 1, 0, 1, 0, 1, 0, 1}, 4);
   EXPECT_THROW(few_rows.RefineProposals(proposals, 1), kvsdk::core::CV_Common_Exception);
+  EXPECT_THROW(many_rows.RefineProposals(proposals, 1), kvsdk::core::CV_Common_Exception);
   EXPECT_THROW(few_columns.RefineProposals(proposals, 1), kvsdk::core::CV_Common_Exception);
   Stages silent({0}, {0}, 1);
   for (const FakeNet::Blobs& outputs : {FakeNet::Blobs{}, {Blob({2, 8, 1, 1})}}) {
@@ -224,7 +226,7 @@ TEST(Filter, DoubtfulFacesAreLookedAtAgain) {
   params.filter_thres = 0.6f;
   params.filter_thres_low = 0.55f;
   params.filter_thres_low2 = 0.625f;
-  stages.filter_net = stages.Answering({Blob({2, 2, 1, 1}, {0, 0.5f, 0, 0.25f})});
+  stages.filter_net = stages.Answering({Blob({2, 3, 1, 1}, {0, 0.5f, 9, 0, 0.25f, 9})});
   Bytes gray(100 * 80), colour;  // the level is the column and the row
   for (int i = 0; i < 100 * 80; ++i) {
     gray[i] = static_cast<uint8_t>(i % 100 + i / 100);
