@@ -32,7 +32,7 @@ class Attributes : public testing::Test {
 // The age is the mean blue of the window, which is where its middle lies in Ramps. A face is that of a woman, unless it
 // lies low: 20 pixels below the usual place the male score is 0.7.
 constexpr char kNetwork[] = R"(input data 1 3 8 8
-pool mean data mean global
+pool mean data mean k=8 s=8
 conv age_classifier mean k=1 out=1 w=blue b=const:127.5
 conv none mean k=1 out=1 w=const:0 b=const:0
 conv gender_probability mean k=1 out=2 w=green b=above_130 act=relu
@@ -79,7 +79,7 @@ struct GenderPlay {
                AttributePackage()
                    .Add("parameters", {FaceParameters()})
                    .Add("attribute_param", {CategoriesText({{"Gender", 0, 1, {"Female", "Male"}}})})
-                   .Played("model", {}),
+                   .Played("model", {.length = 2}),
                flags) {}
 
   Handle handle;
@@ -221,6 +221,7 @@ TEST_F(Attributes, AreNotMadeUpWhenThePackageLies) {
       {kClassification, "", CV_E_OPERATION_FAILED, 4},
       {kClassification, R"(,"channel":1,"is_int8":true)", CV_E_OPERATION_FAILED},
       {kClassification, R"(,"crop_size":[500,500])", CV_E_INVALID_ARGUMENT},
+      {kClassification, R"(,"Resize":[16,16])", CV_E_OPERATION_FAILED},  // four answers
       {kMatrix, R"(,"final_width":null)", CV_E_INVALID_ARGUMENT},
       {kMatrix, R"(,"crop_width":1)", CV_E_INVALID_ARGUMENT},
       {kMatrix, R"(,"crop_height":1e10,"crop_center_y_offset":-1e10)", CV_E_INVALID_ARGUMENT},

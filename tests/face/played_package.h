@@ -7,11 +7,12 @@
 #include "face/detect/fake_net.h"
 #include "sdk_model/packages.h"
 
-// Takes an input of `side` x `side` pixels; its outputs have these numbers of values per face.
+// Takes an input of `side` x `side` pixels, or with another height; its outputs have these numbers of values per face.
 class PlayedNet : public FakeNet {
  public:
-  PlayedNet(int channels, int side, std::vector<int> outputs, std::function<Blobs(FakeNet&, const Blobs&)> run)
-      : FakeNet(std::move(run)), input_{1, channels, side, side}, outputs_(std::move(outputs)) {}
+  PlayedNet(int channels, int side, std::vector<int> outputs, std::function<Blobs(FakeNet&, const Blobs&)> run,
+            int height = 0)
+      : FakeNet(std::move(run)), input_{1, channels, height ? height : side, side}, outputs_(std::move(outputs)) {}
 
   bool Init(protector::TarModelResource&, const std::string&, cv_model_net_config_t) override { return true; }
   shape_t GetInputDimension(int) override { return input_; }

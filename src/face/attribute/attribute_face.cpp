@@ -32,6 +32,7 @@ cv_result_t AttributeFace::Init(protector::ModelLoader& loader) {
     base::Trace("Failed to load face attribute model.");
     return CV_E_MODEL_FAILED;
   }
+  answer_length_ = static_cast<size_t>(model_->GetOutputFeatureLength());
   const bool read =
       ReadJsonEntry(loader, "attribute_param", [&](const Json& json) { return ReadAttributeParam(json); }) &&
       ReadJsonEntry(loader, "parameters", [&](const Json& json) { return ReadParameters(json); });
@@ -90,12 +91,19 @@ protector::ShadowBlob AttributeFace::InputOf(const cv_image_t& cut) const {
   return input;
 }
 
+// With another "Resize" than its own size, a network can answer for every cell of a grid.
+bool AttributeFace::IsOneAnswer(const protector::ShadowBlob& output) const {
+  const auto [n, c, h, w] = output.shape;
+  return output.count == answer_length_ || (output.count < answer_length_ && h == 1 && w == 1);
+}
+
 cv_result_t AttributeFace::Detect(const cv_image_t* image, AttributeValues& results) {
   WorkingImage cut;
   if (const int code = CutWindow(*image, Window(*image), input_format_, resize_[0], resize_[1], &cut)) return code;
   std::vector inputs{InputOf(cut.get())};
   const std::vector<protector::ShadowBlob> outputs = model_->Run(inputs, false);
-  if (outputs.empty() || outputs[0].count < table_.values_needed) return CV_E_OPERATION_FAILED;
+  if (outputs.empty() || outputs[0].count < table_.values_needed || !IsOneAnswer(outputs[0]))
+    return CV_E_OPERATION_FAILED;
   results = table_.Extract(Floats(outputs[0], table_.values_needed));
   return CV_OK;
 }

@@ -28,8 +28,10 @@ class AttributeFace : public AttributeBase {
 
   cv_rect_t Window(const cv_image_t& image) const;
   protector::ShadowBlob InputOf(const cv_image_t& cut) const;
+  bool IsOneAnswer(const protector::ShadowBlob& output) const;
 
   std::unique_ptr<protector::CaffeModel> model_;
+  size_t answer_length_ = 0;  // values that the network gives at its own size
   posesdk::AttributeTable table_;
 
   std::vector<int32_t> crop_size_;  // width and height of the window

@@ -134,7 +134,7 @@ std::optional<AlignmentLandmarkMouthMask::Probabilities> AlignmentLandmarkMouthM
   if (use_mask) lips = DrawLips(*landmarks, crops[0]);
   const Blobs outputs = WarpNormalizeRun(image, crops, use_mask ? &lips : nullptr);
   const auto [items, channels, height, width] = outputs[0].shape;
-  if (height < 1 || width < 1 || outputs[0].count < size_t(width) * height) return {};
+  if (height != shape_[2] || width != shape_[3] || outputs[0].count < size_t(width) * height) return {};
   return Probabilities{width, height, outputs[0], crops[0]};
 }
 

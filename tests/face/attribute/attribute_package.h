@@ -15,7 +15,7 @@
 
 struct Script {
   std::array<int, 4> input = {1, 3, 8, 8};
-  int length = 0;               // of the output for one face, as the network declares it
+  int length = 0;               // of the output for one face, as the network declares it; 0: that of the answer
   std::vector<float> answer{};  // for the whole batch; none is a failed run
   std::map<std::string, protector::ShadowBlob> named{};
 
@@ -48,7 +48,10 @@ class ScriptedNet : public FakeNet {
   }
   shape_t GetInputDimension(int) override { return scripts.at(network_name).input; }
   shape_t GetOutputDimension(int) override { return {1, GetOutputFeatureLength(), 1, 1}; }
-  int GetOutputFeatureLength() override { return scripts.at(network_name).length; }
+  int GetOutputFeatureLength() override {
+    const Script& script = scripts.at(network_name);
+    return script.length ? script.length : static_cast<int>(script.answer.size());
+  }
   void ReleaseNet() override { ++scripts.at(network_name).releases; }
 };
 

@@ -13,8 +13,9 @@ namespace {
 using Blobs = FakeNet::Blobs;
 
 std::unique_ptr<protector::ModelLoader> Package(const char* net, const std::string& settings, int channels,
-                                                std::function<Blobs(FakeNet&, const Blobs&)> run, int side = 10) {
-  return PlayedPackage("param", settings, net, [=] { return new PlayedNet(channels, side, {4}, run); });
+                                                std::function<Blobs(FakeNet&, const Blobs&)> run, int side = 10,
+                                                int height = 0) {
+  return PlayedPackage("param", settings, net, [=] { return new PlayedNet(channels, side, {4}, run, height); });
 }
 
 // A gray ramp to the right: the value of a pixel is its column.
@@ -332,12 +333,11 @@ TEST(MouthMask, LiesInAnUprightBox) {
 }
 
 TEST(MouthMask, ComesAsAMapOrInTheImage) {
-  bool works = true;
   std::vector<float> probabilities;  // for two columns or rows of the image one of the map, and a byte for each
   for (int i = 0; i < 100; ++i) probabilities.push_back((static_cast<float>(i) + 0.5f) / 255);
-  const auto package = Package("segmentation", R"({"crop_ratio": 1})", 1, [&](FakeNet&, const Blobs&) {
-    return works ? Blobs{Blob({1, 2, 10, 10}, probabilities)} : Blobs{};
-  });
+  Blobs answer = {Blob({1, 2, 5, 20}, probabilities)};
+  const auto package = Package(
+      "segmentation", R"({"crop_ratio": 2})", 1, [&](FakeNet&, const Blobs&) { return answer; }, 20, 5);
   kvsdk::AlignmentLandmarkMouthMask* stage = nullptr;
   ASSERT_EQ(cv_common_alignment_mouth_mask_create(package.get(), &stage), CV_OK);
   const std::unique_ptr<kvsdk::AlignmentLandmarkMouthMask> owner(stage);
@@ -348,14 +348,14 @@ TEST(MouthMask, ComesAsAMapOrInTheImage) {
   float corner[2];
   ASSERT_TRUE(stage->GetMask(&frame, &face.extra, -1, &mask, corner));
   const std::unique_ptr<uint8_t[]> bytes(static_cast<uint8_t*>(mask.data));
-  EXPECT_EQ(corner[0], 90);
-  EXPECT_EQ(corner[1], 40);
-  ASSERT_EQ(mask.width, 20);
-  ASSERT_EQ(mask.height, 20);
+  EXPECT_EQ(corner[0], 80);
+  EXPECT_EQ(corner[1], 30);
+  ASSERT_EQ(mask.width, 40);
+  ASSERT_EQ(mask.height, 10);
   EXPECT_EQ(bytes[0], 0);
   EXPECT_EQ(bytes[2 * 3], 3);
-  EXPECT_EQ(bytes[2 * 4 * 20 + 2 * 3], 43);
-  EXPECT_EQ(bytes[16 * 20 + 18], 0);  // outside the map
+  EXPECT_EQ(bytes[2 * 3 * 40 + 2 * 4], 64);
+  EXPECT_EQ(bytes[6 * 40 + 38], 0);  // outside the map
 
   std::vector<float> room(100);  // pixels that the caller brings along are used
   cv_image_t map{};
@@ -365,10 +365,14 @@ TEST(MouthMask, ComesAsAMapOrInTheImage) {
   EXPECT_EQ(room, probabilities);
   EXPECT_EQ(map.width, 0);
   EXPECT_EQ(there[0], 0.5f);
-  EXPECT_EQ(back[2], 90);
+  EXPECT_EQ(back[2], 80);
 
-  works = false;
   cv_image_t nothing{};
+  for (const std::array<int, 4>& other : {std::array{1, 1, 10, 20}, {1, 2, 5, 10}, {1, 1, 20, 5}}) {
+    answer = {Blob(other)};
+    EXPECT_FALSE(stage->GetMaskAffineMat(&frame, &face.extra, 0, &nothing, there, back)) << other[2];
+  }
+  answer = {};
   EXPECT_EQ(CodeOf([&] { stage->GetMaskAffineMat(&frame, &face.extra, 0, &nothing, there, back); }),
             CV_E_OPERATION_FAILED);
   EXPECT_EQ(CodeOf([&] { stage->GetMask(&frame, &face.extra, 0, &nothing, corner); }), CV_E_OPERATION_FAILED);
