@@ -212,6 +212,7 @@ void LogRect(const base::ApiLog& log, const char* which, const cv_rect_t& rect) 
 // Everything that follows from the landmarks of a face. 21 points hold no contour and give no pose.
 int Complete(const base::ApiLog& log, const DetectorHandle& handle, bool has_contour, cv_face_result_t& face) {
   const cv_face_landmarks_t& landmarks = face.landmarks;
+  if (landmarks.count < 21) return CV_E_OPERATION_FAILED;  // a model for something else
   log(1, "FACE_SDK cv_face_detect face point[10] x:%f y:%f\n", landmarks.points[10].x, landmarks.points[10].y);
   LogRect(log, "before rectify", face.rect);
   face.rect = has_contour ? RectFromLandmarks(landmarks) : SquareFromLandmarks(landmarks);
@@ -222,14 +223,10 @@ int Complete(const base::ApiLog& log, const DetectorHandle& handle, bool has_con
     log(1, "FACE_SDK cv_face_detect cv_face_get_face_pose failed\n");
     return code;
   }
-  if (!handle.use_106 && handle.use_21) {
-    AddLandmarkPoints(face);
-  } else if (!handle.use_106 && landmarks.count >= 282) {
-    log(1, "FACE_SDK calc extra align landmark point 296pt\n");
-    AddDensePoints(face);
-  } else {
-    AddForeheadPoints(log, face);
-  }
+  ExtraPoints wanted = ExtraPoints::kForehead;
+  if (!handle.use_106) wanted = handle.use_21 ? ExtraPoints::kLandmarks : ExtraPoints::kDense;
+  if (wanted == ExtraPoints::kDense) log(1, "FACE_SDK calc extra align landmark point 296pt\n");
+  AddExtraPoints(log, wanted, face);
   return CV_OK;
 }
 

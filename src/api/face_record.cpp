@@ -48,6 +48,19 @@ void CopyPoints(cv_face_result_t& face, int count) {
   face.points_ext_count = count;
 }
 
+void AddForeheadPoints(const base::ApiLog& log, cv_face_result_t& face) {
+  log(1, "FACE_SDK cale head point\n");
+  CopyPoints(face, 106);
+  if (face.landmarks.occlusion) std::copy_n(face.landmarks.occlusion, 106, face.points_ext_occlusion);
+  Insert_Face_Head_Point(face, false);
+}
+
+void AddDensePoints(cv_face_result_t& face) {
+  face.points_ext_count = 0;
+  GenerateExtraFacePoints(face, face.landmarks.points);
+  face.landmarks.count = 106;  // the arrays stay longer than that
+}
+
 }  // namespace
 
 cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face) {
@@ -60,21 +73,14 @@ cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, c
   return code;
 }
 
-void AddLandmarkPoints(cv_face_result_t& face) {
-  CopyPoints(face, std::min(face.landmarks.count, CV_FACE_MAX_EXTENDED_POINTS));
-}
-
-void AddForeheadPoints(const base::ApiLog& log, cv_face_result_t& face) {
-  log(1, "FACE_SDK cale head point\n");
-  CopyPoints(face, 106);
-  if (face.landmarks.occlusion) std::copy_n(face.landmarks.occlusion, 106, face.points_ext_occlusion);
-  Insert_Face_Head_Point(face, false);
-}
-
-void AddDensePoints(cv_face_result_t& face) {
-  face.points_ext_count = 0;
-  GenerateExtraFacePoints(face, face.landmarks.points);
-  face.landmarks.count = 106;  // the arrays stay longer than that
+void AddExtraPoints(const base::ApiLog& log, ExtraPoints wanted, cv_face_result_t& face) {
+  const int count = face.landmarks.count;
+  if (wanted == ExtraPoints::kDense && count >= 282)
+    AddDensePoints(face);
+  else if (wanted != ExtraPoints::kLandmarks && count >= 106)
+    AddForeheadPoints(log, face);
+  else
+    CopyPoints(face, std::min(count, CV_FACE_MAX_EXTENDED_POINTS));
 }
 
 void ProcessResult(cv_face_result_t* faces, int count, const cv_image_t& working, int orientation,

@@ -27,11 +27,10 @@ cv_rect_t SquareFromLandmarks(const cv_face_landmarks_t& landmarks);
 // Pose and eye distance from the first 106 landmarks. Returns the estimator's code; after a failure the pose stays.
 cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face);
 
-// The extra points: all landmarks; the first 106 with the arc over the forehead; or the groups of 285 points from a
-// dense set, which also cuts the record's own landmarks to 106.
-void AddLandmarkPoints(cv_face_result_t& face);
-void AddForeheadPoints(const base::ApiLog& log, cv_face_result_t& face);
-void AddDensePoints(cv_face_result_t& face);
+// The extra points: the groups of 285 points from a dense set, which also cuts the record's own landmarks to 106; the
+// first 106 landmarks with the arc over the forehead; or all landmarks, also when there are too few for what is wanted.
+enum class ExtraPoints { kLandmarks, kForehead, kDense };
+void AddExtraPoints(const base::ApiLog& log, ExtraPoints wanted, cv_face_result_t& face);
 
 // Carries the records from the working image back into the given one, which was resized and turned for it.
 void ProcessResult(cv_face_result_t* faces, int count, const cv_image_t& working, int orientation,

@@ -34,6 +34,7 @@ std::unique_ptr<float[]> FindIrises(const base::ApiLog& log, const cv_image_t* i
     return nullptr;
   }
   log({1, 98}, "iris_landmark points_count is %d\n", block.count);
+  if (block.count != 10) return nullptr;  // a model for something else
   auto points = std::make_unique<float[]>(3 * size_t(block.count));
   for (int i = 0; i < block.count; ++i) {
     points[3 * i] = block.points[i].x;

@@ -64,14 +64,9 @@ void Smooth(cv_face_landmarks_t& landmarks) {
     SetPoints(SmoothLandmarks(filter_106, PointsOf<106>(landmarks)), landmarks);
 }
 
-void AddExtraPoints(const base::ApiLog& log, const TrackerHandle& handle, cv_face_result_t& face) {
-  const base::ElapsedTimer timer(log, "detect_forehead");
-  if (handle.use_dense && face.landmarks.count >= 282)
-    AddDensePoints(face);
-  else if (handle.use_106 && face.landmarks.count >= 106)
-    AddForeheadPoints(log, face);
-  else
-    AddLandmarkPoints(face);
+ExtraPoints WantedPoints(const TrackerHandle& handle) {
+  if (handle.use_dense) return ExtraPoints::kDense;
+  return handle.use_106 ? ExtraPoints::kForehead : ExtraPoints::kLandmarks;
 }
 
 // Makes face i of a target, whose landmarks it takes away. False when they lie far outside of the frame.
@@ -100,7 +95,7 @@ bool Complete(const base::ApiLog& log, TrackerHandle& handle, const cv_image_t& 
 
   MeasurePose(log, handle.pose, face);  // 21 points have none
   log(1, "face[%d]:%f %f %f %f\n", i, face.pose.yaw, face.pose.pitch, face.pose.roll, face.eye_dist);
-  AddExtraPoints(log, handle, face);
+  base::Timed(log, "detect_forehead", [&] { AddExtraPoints(log, WantedPoints(handle), face); });
   log(1, "faces_array[%d].rect:[%d, %d]~[%d, %d]\n", i, rect.left, rect.top, rect.right, rect.bottom);
   log(1, "face_id(%d), addr %p\n", target.id, static_cast<void*>(&target));
   return true;

@@ -22,3 +22,24 @@ TEST(FaceRecord, TheBoxLeavesOutInnerPoints) {
   EXPECT_EQ(box.right, 70);
   EXPECT_EQ(box.bottom, 90);
 }
+
+TEST(FaceRecord, ExtraPointsAreMadeOfEnoughLandmarks) {
+  const base::ApiLog log("test", "test");
+  const struct {
+    int landmarks;
+    ExtraPoints wanted;
+    int count;
+  } cases[] = {
+      {282, ExtraPoints::kDense, 285},     {106, ExtraPoints::kDense, 137},     {21, ExtraPoints::kDense, 21},
+      {106, ExtraPoints::kForehead, 137},  {282, ExtraPoints::kForehead, 137},  {105, ExtraPoints::kForehead, 105},
+      {106, ExtraPoints::kLandmarks, 106}, {600, ExtraPoints::kLandmarks, 512},
+  };
+  for (const auto& [landmarks, wanted, count] : cases) {
+    std::vector<cv_point3_t> points(landmarks, {50, 40, 0});
+    cv_face_result_t face{};
+    face.landmarks.points = points.data();
+    face.landmarks.count = landmarks;
+    AddExtraPoints(log, wanted, face);
+    EXPECT_EQ(face.points_ext_count, count) << landmarks;
+  }
+}

@@ -7,11 +7,12 @@
 
 namespace {
 
-// Two points for each eye, always at the same places of the crop of 16 x 16 pixels.
+// Points for each eye, always at the same places of the crop of 16 x 16 pixels.
 cv_result_t CreateFixedIris(const std::vector<float>& places) {
-  const protector::Bytes bytes =
-      StagePackage("align", "input data 2 1 16 16\nfc points data out=4 w=const:0 b=places\noutput points\n", "{}",
-                   {{"places", places}});
+  const std::string count = std::to_string(places.size());
+  const protector::Bytes bytes = StagePackage(
+      "align", "input data 2 1 16 16\nfc points data out=" + count + " w=const:0 b=places\noutput points\n", "{}",
+      {{"places", places}});
   return CreateIris({bytes.data(), bytes.data() + bytes.size()});
 }
 
@@ -45,7 +46,7 @@ TEST(Iris, HasToBeCreatedFirst) {
 
 TEST(Iris, WorksWithAPackage) {
   ASSERT_EQ(CreateFixedIris({1, 2, 3, 4}), CV_OK);
-  ASSERT_EQ(CreateFixedIris({4, 8, 8, 4}), CV_OK);   // takes the place of the first
+  ASSERT_EQ(CreateFixedIris({4, 8, 8, 4, 0, 0, 0, 0, 0, 0}), CV_OK);  // takes the place of the first
   EXPECT_EQ(CreateIris({}), CV_E_INVALID_ARGUMENT);  // changes nothing
   StageFace good, high_brows, closed, few(105);
   OpenEyes(good);
@@ -61,7 +62,7 @@ TEST(Iris, WorksWithAPackage) {
     const float quarter = i == 0 ? 12.5f : 20;
     const float expected[] = {100 - quarter, 100, 0, 100, 100 - quarter, 0,
                               160 + quarter, 100, 0, 160, 100 - quarter, 0};
-    for (int j = 0; j < 12; ++j) EXPECT_NEAR(outputs[i][j], expected[j], 1e-3) << j;
+    for (int j = 0; j < 12; ++j) EXPECT_NEAR(outputs[i][j / 6 * 15 + j % 6], expected[j], 1e-3) << j;
     delete[] outputs[i];
   }
 
@@ -73,6 +74,9 @@ TEST(Iris, WorksWithAPackage) {
     EXPECT_EQ(kv_iris_process(nullptr, image, outputs, faces, 1), CV_OK);
     EXPECT_EQ(outputs[0], nullptr);
   }
+  ASSERT_EQ(CreateFixedIris({4, 8, 8, 4}), CV_OK);
+  EXPECT_EQ(kv_iris_process(nullptr, &kFrame, outputs, faces, 1), CV_OK);
+  EXPECT_EQ(outputs[0], nullptr) << "there would be less than 30 floats";
   kv_iris_destroy();
   EXPECT_EQ(kv_iris_process(nullptr, &kFrame, outputs, faces, 1), CV_E_INVALID_HANDLE);
 }

@@ -62,7 +62,7 @@ TEST(Memory, RunsOutWhileFacesAreLookedAtCloser) {
   Segmenter segmenter(kBrightMouth, "{}");
   ASSERT_EQ(segmenter.result, CV_OK);
   const protector::Bytes bytes =
-      StagePackage("align", "input data 2 1 16 16\nfc points data out=4 w=const:0 b=const:8\noutput points\n", "{}");
+      StagePackage("align", "input data 2 1 16 16\nfc points data out=10 w=const:0 b=const:8\noutput points\n", "{}");
   ASSERT_EQ(CreateIris({bytes.data(), bytes.data() + bytes.size()}), CV_OK);
   Photo photo(100, 80, CV_PIX_FMT_BGR888);
   StageFace face;
