@@ -235,6 +235,8 @@ TEST_F(Attributes, AreNotMadeUpWhenThePackageLies) {
   const Script failing = {.named = {{"age_classifier", Blob({1, 1, 1, 1})}}};
   const Handle handle(kMatrix, AttributePackage().Add("param", {MatrixParam()}).Played("attribute", failing));
   EXPECT_THAT(handle.Ask(frame, upright.record), Fails(CV_E_OPERATION_FAILED));
+  const GenderPlay classification;
+  EXPECT_THAT(classification.handle.Ask(frame, upright.record), Fails(CV_E_OPERATION_FAILED));
 }
 
 TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
@@ -262,7 +264,7 @@ TEST_F(Attributes, GiveACodeWhenMemoryRunsOut) {
           enough = allocations.left > 0;
           allocations.left = -1;
           failures += answer.code != CV_OK;
-          EXPECT_THAT(answer.code, testing::AnyOf(CV_OK, CV_E_OUT_OF_MEMORY, CV_E_OPERATION_FAILED, CV_E_MODEL_FAILED));
+          EXPECT_THAT(answer.code, testing::AnyOf(CV_OK, CV_E_OUT_OF_MEMORY));
           EXPECT_EQ(handle.handle != nullptr, handle.result == CV_OK);
           if (!create && answer.code) {
             EXPECT_EQ(handle.Ask(gray, face.record).age, expected.age) << allowed;

@@ -9,7 +9,7 @@
 // More and more allocations are allowed, while a handle is made and while it works.
 TEST(Memory, RunsOutWithoutHarm) {
   constexpr int kSide = 160;
-  const Photo photo = Photo::Read(CVFACE_PORTRAIT).Map(kSide, kSide, {1, 0, 145, 0, 1, 50});
+  const Photo photo = Photo::Read(CVFACE_PORTRAIT).Map(kSide, kSide, {-1, 0, 304, 0, -1, 209});
   const struct {
     const char* name;
     decltype(&cv_face_create_detector) create;
@@ -25,8 +25,8 @@ TEST(Memory, RunsOutWithoutHarm) {
     cv_handle_t handle = nullptr;
     ASSERT_EQ(family.create(&handle, nullptr, kFlags), CV_OK);
     const auto run = [&](cv_face_result_t** faces, int* count) {
-      return family.run(handle, photo.image.data, CV_PIX_FMT_RGB888, kSide, kSide, photo.image.stride, CV_ORIENTATION_0,
-                        faces, count);
+      return family.run(handle, photo.image.data, CV_PIX_FMT_RGB888, kSide, kSide, photo.image.stride,
+                        CV_ORIENTATION_180, faces, count);
     };
     long before = 0;
     int failures = 0;

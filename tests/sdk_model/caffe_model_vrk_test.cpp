@@ -167,15 +167,17 @@ TEST(CaffeModelVRK, TakesInputsThatHadFewerProposalsWrittenOverThem) {
   ASSERT_TRUE(net);
   const struct {
     float left, right;  // scores
-    Floats x, y;
-  } runs[] = {
-      {0.1f, 0.1f, {}, {}}, {0.9f, 0.8f, {2, 3}, {25, 50}}, {0.1f, 0.8f, {3}, {30, 60}}, {0.8f, 0.1f, {2}, {20, 40}}};
-  for (const auto& [left, right, x, y] : runs) {
-    float scores[] = {0, 0, left, right}, shifts[8] = {}, info[] = {100, 100, 1}, map[] = {1, 2, 3}, given[] = {10, 20};
-    std::vector<ShadowBlob> inputs = {{scores, 1, 2, 1, 2}, {shifts, 1, 4, 1, 2}, {info, 1, 3, 1, 1},
-                                      {map, 1, 1, 1, 3},    {given, 2, 1, 1, 1},  {given, 1, 1, 1, 2}};
+    Floats given, x, y;
+  } runs[] = {{0.1f, 0.1f, {10, 20}, {}, {}},
+              {0.9f, 0.8f, {12, 24}, {2, 3}, {30, 60}},
+              {0.1f, 0.8f, {14, 26}, {3}, {42, 78}},
+              {0.8f, 0.1f, {16, 28}, {2}, {32, 56}}};
+  for (auto [left, right, given, x, y] : runs) {
+    float scores[] = {0, 0, left, right}, shifts[8] = {}, info[] = {100, 100, 1}, map[] = {1, 2, 3};
+    std::vector<ShadowBlob> inputs = {{scores, 1, 2, 1, 2}, {shifts, 1, 4, 1, 2},       {info, 1, 3, 1, 1},
+                                      {map, 1, 1, 1, 3},    {given.data(), 2, 1, 1, 1}, {given.data(), 1, 1, 1, 2}};
     net->Run(inputs, false);
-    EXPECT_THAT(Values(net->GetBlobByName("seen", false)), ElementsAre(10, 20));
+    EXPECT_EQ(Values(net->GetBlobByName("seen", false)), given);
     EXPECT_EQ(Values(net->GetBlobByName("x", false)), x);
     EXPECT_EQ(Values(net->GetBlobByName("y", false)), y);
   }

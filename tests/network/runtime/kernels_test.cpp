@@ -740,8 +740,8 @@ const KernelCase kPlaces[] = {
      {10, 20, 30, 60, 5, 1, 8, 3}},
     {"warp", {{2, 5, 6, 7}, {2, 2, 6, 7}}, "", Warp},
     {"warp", {{2, 5, 6, 7}, {1, 2, 6, 7}}, "", Warp},
-    {"windowgather",
-     {{2, 5, 6, 7}, {2, 1, 2, 2}},
+    {"windowgather",  // of the centres only channel 0 counts
+     {{2, 5, 6, 7}, {2, 4, 2, 2}},
      "3 1",
      [](In in) {
        return Make({4, 5, 3, 3}, [&](int k, int c, int y, int x) {
@@ -750,7 +750,7 @@ const KernelCase kPlaces[] = {
          return in[0].Inside(row, column) ? in[0](k / 2, c, row, column) : 0;
        });
      },
-     {0.9, 2, 4, 6.5, 5, 0, 2, 3}},
+     {0.9, 2, 4, 6.5, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 5, 0, 2, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}},
     {"windowscatter",
      {{2, 5, 6, 7}, {4, 5, 2, 2}, {2, 1, 2, 2}},
      "2",
@@ -1093,7 +1093,7 @@ TEST(Kernels, RefuseWhatTheyCannotDo) {
       {"subpixeldown", "squares of 4 in a width of 6", {image}, {4}, kBadShape},
       {"tile", "axis 3", {image}, {3, 1}, kInvalidData},
       {"transpose", "axis 1 twice", {image}, {0, 1, 1, 3}, kInvalidData},
-      {"warp", "a flow of 3 channels", {image, {2, 3, 4, 6}}, {}, kBadShape},
+      {"warp", "a flow of 4 channels", {image, {2, 4, 4, 6}}, {}, kBadShape},
       {"windowgather", "windows of 5 rows for 4", {image, {2, 1, 1, 2}}, {5, 1}, kBadShape},
   };
   const std::vector<float> values(96);
