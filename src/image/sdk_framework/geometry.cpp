@@ -1,6 +1,7 @@
 #include "image/sdk_framework/geometry.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <eigen3/Eigen/LU>
 #include <eigen3/Eigen/SVD>
@@ -26,22 +27,25 @@ Equations<8> PerspectiveEquations(Point from, Point to) {
 Equations<6> AffineEquations(Point from, Point) { return {{from.x, from.y, 1, 0, 0, 0}, {0, 0, 0, from.x, from.y, 1}}; }
 Equations<4> SimilarityEquations(Point from, Point) { return {{from.x, from.y, 1, 0}, {from.y, -from.x, 0, 1}}; }
 
-enum class Solver { kExact, kLeastSquares };
+using Matrix = std::array<double, 9>;
+
+Matrix ToMatrix(const float (&h)[8]) { return {h[0], h[1], h[2], h[3], h[4], h[5], h[6], h[7], 1}; }
+Matrix ToMatrix(const float (&h)[6]) { return {h[0], h[1], h[2], h[3], h[4], h[5], 0, 0, 1}; }
+Matrix ToMatrix(const float (&h)[4]) { return {h[0], h[1], h[2], -h[1], h[0], h[3], 0, 0, 1}; }
 
 // There are up to eight unknowns: only the number of equations takes memory from the heap.
 template <int kMostRows>
 using Factors = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, kMostRows, 8>;
 
-// False when the equations do not determine the unknowns; `out` then holds what the solver found.
-bool Solve(const Factors<Eigen::Dynamic>& factors, const Eigen::VectorXf& sums, Solver solver, float* out) {
+// Exactly for as many equations as unknowns, else with the least squares. False when the equations do not determine the
+// unknowns; `out` then holds what the solver found.
+bool Solve(const Factors<Eigen::Dynamic>& factors, const Eigen::VectorXf& sums, float* out) {
   using Square = Factors<8>;
   const Eigen::Index count = factors.cols();
   Eigen::Map<Eigen::VectorXf> unknowns(out, count);
-  if (!factors.allFinite() || !sums.allFinite()) {
-    unknowns.setConstant(std::numeric_limits<float>::quiet_NaN());
-    return false;
-  }
-  if (solver == Solver::kExact) {
+  unknowns.setConstant(std::numeric_limits<float>::quiet_NaN());
+  if (!factors.allFinite() || !sums.allFinite()) return false;
+  if (factors.rows() == count) {
     const Eigen::FullPivLU<Square> lu(factors);
     unknowns = lu.solve(sums);
     return lu.rank() == count;
@@ -50,26 +54,40 @@ bool Solve(const Factors<Eigen::Dynamic>& factors, const Eigen::VectorXf& sums, 
   const Eigen::ColPivHouseholderQR<Factors<Eigen::Dynamic>> qr(factors);
   const Square triangle = qr.matrixQR().topRows(count).triangularView<Eigen::Upper>();
   const Eigen::VectorXf turned = qr.householderQ().adjoint() * sums;
+  if (!triangle.allFinite() || !turned.allFinite()) return false;  // squares of huge numbers
   const Eigen::JacobiSVD<Square, Eigen::NoQRPreconditioner> svd(triangle, Eigen::ComputeFullU | Eigen::ComputeFullV);
   unknowns = qr.colsPermutation() * svd.solve(turned.head(count));
   return true;
 }
 
-// The equations of x of all pairs come first, then those of y.
+// Solves between the points as seen from the first of each list: equations of points far from the origin are nearly
+// dependent. Those of x of all pairs come first, then those of y.
 template <int N>
-bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)(Point, Point), Solver solver,
-         float (&out)[N]) {
+bool Fit(const Point* from, const Point* to, size_t n, Equations<N> (*equations)(Point, Point), Matrix& matrix) {
   const auto count = static_cast<Eigen::Index>(n), rows = std::max<Eigen::Index>(2 * count, N);
   Factors<Eigen::Dynamic> factors = Factors<Eigen::Dynamic>::Zero(rows, N);
   Eigen::VectorXf sums = Eigen::VectorXf::Zero(rows);
   for (Eigen::Index i = 0; i < count; ++i) {
-    const Equations<N> pair = equations(from[i], to[i]);
+    const Point target = {to[i].x - to->x, to[i].y - to->y};
+    const Equations<N> pair = equations({from[i].x - from->x, from[i].y - from->y}, target);
     factors.row(i) = Eigen::Map<const Eigen::RowVector<float, N>>(pair.x);
     factors.row(count + i) = Eigen::Map<const Eigen::RowVector<float, N>>(pair.y);
-    sums[i] = to[i].x;
-    sums[count + i] = to[i].y;
+    sums[i] = target.x;
+    sums[count + i] = target.y;
   }
-  return Solve(factors, sums, solver, out);
+  float unknowns[N];
+  const bool determined = Solve(factors, sums, unknowns);
+
+  // A shift that brings the first point to the origin comes before it, and one back behind it.
+  matrix = ToMatrix(unknowns);
+  for (int row : {0, 3, 6}) matrix[row + 2] -= matrix[row] * from->x + matrix[row + 1] * from->y;
+  for (int column : {0, 1, 2}) {
+    matrix[column] += to->x * matrix[6 + column];
+    matrix[3 + column] += to->y * matrix[6 + column];
+  }
+  const double last = matrix[8];
+  for (double& value : matrix) value /= last;
+  return determined;
 }
 
 }  // namespace
@@ -105,10 +123,9 @@ bool findPerspectiveTransform(const std::vector<Point>& src, const std::vector<P
   if (npt == 0) npt = src.size();
   base::Check(src.size() == dst.size() && npt >= 4 && npt <= src.size(),
               "src.size() == dst.size() && npt >= 4 && npt <= src.size()");
-  float h[8];
-  if (!Fit(src.data(), dst.data(), npt, PerspectiveEquations, npt == 4 ? Solver::kExact : Solver::kLeastSquares, h))
-    return false;
-  *std::copy(h, h + 8, M) = 1;
+  Matrix fit;
+  if (!Fit(src.data(), dst.data(), npt, PerspectiveEquations, fit)) return false;
+  std::copy(fit.begin(), fit.end(), M);
   return true;
 }
 
@@ -116,11 +133,9 @@ bool findAffineTransform(const std::vector<Point>& src, const std::vector<Point>
   if (npt == 0) npt = src.size();
   base::Check(src.size() == dst.size() && npt >= 3 && npt <= src.size(),
               "src.size() == dst.size() && npt >= 3 && npt <= src.size()");
-  float h[6];
-  if (!Fit(src.data(), dst.data(), npt, AffineEquations, npt == 3 ? Solver::kExact : Solver::kLeastSquares, h))
-    return false;
-  const float last[3] = {0, 0, 1};
-  std::copy(last, last + 3, std::copy(h, h + 6, M));
+  Matrix fit;
+  if (!Fit(src.data(), dst.data(), npt, AffineEquations, fit)) return false;
+  std::copy(fit.begin(), fit.end(), M);
   return true;
 }
 
@@ -129,23 +144,19 @@ void findNonreflectiveSimilarity(const Point* src, const Point* dst, int n, floa
     base::LogFailedCheck("n >= 2", base::Place::Here());
     throw User_Process_Exception(n, "n < 2 in the FUNC findNonreflectiveSimilarity");
   }
-  float h[4];
-  Fit(src, dst, static_cast<size_t>(n), SimilarityEquations, n == 2 ? Solver::kExact : Solver::kLeastSquares, h);
-  const auto [a, b, c, d] = h;
-  const float forward[9] = {a, b, c, -b, a, d, 0, 0, 1};
-  const float determinant = a * a + b * b;
-  const float cofactors[9] = {a, -b, b * d - a * c, b, a, -b * c - a * d, 0, 0, determinant};
-  std::copy(forward, forward + 9, M);
-  std::transform(cofactors, cofactors + 9, Minv, [=](float value) { return value / determinant; });
+  Matrix fit;
+  Fit(src, dst, static_cast<size_t>(n), SimilarityEquations, fit);
+  const double a = fit[0], b = fit[1], c = fit[2], d = fit[5], determinant = a * a + b * b;
+  const double cofactors[9] = {a, -b, b * d - a * c, b, a, -b * c - a * d, 0, 0, determinant};
+  std::copy(fit.begin(), fit.end(), M);
+  std::transform(cofactors, cofactors + 9, Minv, [=](double value) { return static_cast<float>(value / determinant); });
 }
 
 void AffineImage::getRigidTransform(const std::vector<Point>& src, const std::vector<Point>& dst, float M[3][3]) {
   base::Check(src.size() == dst.size(), "src.size() == dst.size()");
-  float h[4];
-  Fit(dst.data(), src.data(), src.size(), SimilarityEquations, Solver::kLeastSquares, h);
-  const auto [a, b, c, d] = h;
-  const float rows[9] = {a, b, c, -b, a, d, 0, 0, 1};
-  std::copy(rows, rows + 9, M[0]);
+  Matrix fit;
+  Fit(dst.data(), src.data(), src.size(), SimilarityEquations, fit);
+  std::copy(fit.begin(), fit.end(), M[0]);
 }
 
 void fieldWarpPoint(const std::vector<FieldSegment>& from, const std::vector<FieldSegment>& to, const double point[2],

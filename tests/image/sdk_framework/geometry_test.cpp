@@ -80,6 +80,38 @@ TEST(Geometry, EstimatesCarryTheSourceOntoTheTarget) {
   EXPECT_THAT(Values(rows[0]), Pointwise(FloatNear(1e-5f), similarity));
 }
 
+// A small face in the far corner of a large photo, and its crop.
+TEST(Geometry, EstimatesAreCloseFarFromTheOrigin) {
+  const float crop_to_photo[9] = {0.24f, 0.07f, 16000, -0.07f, 0.24f, 12000, 0, 0, 1};
+  const Points crop = {{40, 50}, {150, 60}, {90, 180}, {20, 130}, {100, 100}};
+  Points photo, moved;
+  imgbase::TransformPoints(crop_to_photo, crop, photo);
+  float m[9], inverse[9], rows[3][3];
+  const auto expect_crop = [&](const float* transform) {
+    imgbase::TransformPoints(transform, photo, moved);
+    EXPECT_THAT(Values(moved), Pointwise(FloatNear(0.03f), Values(crop)));
+  };
+  const auto expect_photo = [&](const float* transform) {
+    imgbase::TransformPoints(transform, crop, moved);
+    EXPECT_THAT(Values(moved), Pointwise(FloatNear(0.01f), Values(photo)));
+  };
+  for (int n : {2, 5}) {
+    imgbase::findNonreflectiveSimilarity(photo.data(), crop.data(), n, m, inverse);
+    expect_crop(m);
+    expect_photo(inverse);
+  }
+  for (size_t n : {3, 0}) {
+    ASSERT_TRUE(findAffineTransform(photo, crop, m, n));
+    expect_crop(m);
+  }
+  for (size_t n : {4, 0}) {
+    ASSERT_TRUE(findPerspectiveTransform(crop, photo, m, n));
+    expect_photo(m);
+  }
+  imgbase::AffineImage::getRigidTransform(photo, crop, rows);
+  expect_photo(rows[0]);
+}
+
 TEST(Geometry, RefusesWhatDoesNotDetermineATransform) {
   const Points line = {{0, 0}, {1, 1}, {2, 2}, {3, 3}}, undefined = {{0, 0}, {1, NAN}, {5, 2}, {3, 3}};
   float m[9] = {7}, inverse[9];
@@ -87,6 +119,11 @@ TEST(Geometry, RefusesWhatDoesNotDetermineATransform) {
   EXPECT_FALSE(findPerspectiveTransform(line, line, m));
   EXPECT_FALSE(findAffineTransform(undefined, line, m));
   EXPECT_EQ(m[0], 7);
+  for (float far : {1e20f, 3e38f}) {
+    const Points overflowing = {{0, 0}, {far, 0}, {0, far}, {3, 3}};
+    imgbase::findNonreflectiveSimilarity(overflowing.data(), line.data(), 4, m, inverse);
+    EXPECT_TRUE(std::isnan(m[0])) << far;
+  }
   EXPECT_THROW(findAffineTransform(line, line, m, 2), base::ImageError);
   EXPECT_THROW(findPerspectiveTransform(line, {}, m), base::ImageError);
   try {
