@@ -1,10 +1,13 @@
 #include "face/common/json.h"
 
+// The parser converts numbers by the locale and asserts that this works. Builder converts them anew.
+#define JSON_ASSERT(condition)
 #include <nlohmann/json.hpp>
 #include <utility>
 #include <variant>
 
 #include "base/numeric.h"
+#include "base/parse.h"
 
 namespace kvsdk {
 
@@ -34,7 +37,12 @@ class Builder {
   bool boolean(bool value) { return Add(value); }
   bool number_integer(int64_t value) { return Add(static_cast<double>(value)); }
   bool number_unsigned(uint64_t value) { return Add(static_cast<double>(value)); }
-  bool number_float(double value, const std::string&) { return Add(value); }
+  bool number_float(double, std::string text) {
+    // The parser puts the first byte of the locale's decimal point there.
+    const size_t point = text.find_first_not_of("0123456789+-eE");
+    if (point != std::string::npos) text[point] = '.';
+    return Add(base::ReadDouble(text.c_str(), nullptr));
+  }
   bool string(std::string& value) { return Add(std::move(value)); }
   bool binary(const std::vector<uint8_t>&) { return false; }
   bool key(std::string& name) {

@@ -1,8 +1,13 @@
 #include "face/common/json.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <climits>
+#include <clocale>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <sstream>
 
 using namespace kvsdk;
@@ -33,6 +38,27 @@ TEST(Json, WrongKindsReadAsNothing) {
 
   for (const char* broken : {"", "{", "{} 1", "{} // comment", "nan"}) EXPECT_FALSE(Parse(broken)) << broken;
   EXPECT_TRUE(Parse("[1]\n"));
+}
+
+TEST(Json, NumbersDoNotGoByTheLocale) {
+  // The decimal point of Pashto has two bytes. The C library reads a locale from a file: here six texts and characters
+  // behind the places where they begin.
+  constexpr uint32_t kHead[] = {0x20031114, 6, 32, 35, 38, 40, 44, 48};
+  constexpr char kValues[] = "\xD9\xAB\0\xD9\xAC\0\3\0k\6\0\0l\6\0\0UTF-8";
+  const std::string folder = testing::TempDir() + "locale" + std::to_string(getpid());
+  std::filesystem::create_directories(folder + "/pashto");
+  std::ofstream(folder + "/pashto/LC_NUMERIC", std::ios::binary)
+      .write(reinterpret_cast<const char*>(kHead), sizeof kHead)
+      .write(kValues, sizeof kValues);
+  setenv("LOCPATH", folder.c_str(), 1);
+  EXPECT_TRUE(std::setlocale(LC_NUMERIC, "pashto"));
+  EXPECT_STREQ(std::localeconv()->decimal_point, "\xD9\xAB");
+  const std::optional<Json> value = Parse("[-1.25e1]");
+  std::setlocale(LC_NUMERIC, "C");
+  unsetenv("LOCPATH");
+  std::filesystem::remove_all(folder);
+  ASSERT_TRUE(value);
+  EXPECT_EQ((*value)[0].Number(), -12.5);
 }
 
 namespace {
