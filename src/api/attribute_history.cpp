@@ -63,7 +63,13 @@ void clear_ids(ScoreHistory& id_map, const cv_face_result_t* faces, int32_t face
   const base::ApiLog log(kFile, "clear_ids");
   log(1, "ID_MAP clear_ids map:%d\n", SizeOf(id_map));
   if (id_map.empty() || !faces || face_count < 1) return;
-  if (id_map.size() > kUsualIds) id_map.erase(id_map.begin());
+  if (id_map.size() > kUsualIds) {
+    const auto is_gone = [&](const auto& entry) {
+      return std::none_of(faces, faces + face_count, [&](const auto& face) { return face.id == entry.first; });
+    };
+    const auto smallest = std::ranges::find_if(id_map, is_gone);
+    if (smallest != id_map.end()) id_map.erase(smallest);
+  }
   log(1, "ID_MAP after clear_ids map:%d\n", SizeOf(id_map));
 }
 

@@ -18,7 +18,7 @@ using ScoreHistory = std::map<int32_t, std::deque<float>>;
 void insert_id(ScoreHistory& id_map, int32_t id, float score);
 int32_t queue_id(const ScoreHistory& id_map, int32_t id);              // how many scores
 float get_gender_cache_score(const ScoreHistory& id_map, int32_t id);  // their mean; 0 without any
-// For a frame with faces: of more than 20 ids, forgets the smallest.
+// For a frame with faces: of more than 20 ids, forgets the smallest that is not among them.
 void clear_ids(ScoreHistory& id_map, const cv_face_result_t* faces, int32_t face_count);
 void print_map_info(const ScoreHistory& id_map);
 

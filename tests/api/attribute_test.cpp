@@ -459,11 +459,15 @@ TEST(AttributeHistory, KeepsTheLastScoresOfALimitedNumberOfIds) {
   EXPECT_EQ(queue_id(history, 76), 0);
   EXPECT_EQ(queue_id(history, 77), 1);
 
-  const cv_face_result_t face{};
-  clear_ids(history, &face, 0);
-  clear_ids(history, &face, 1);
-  EXPECT_EQ(history.begin()->first, 78);
-  for (int i = 0; i < 1100; ++i) clear_ids(history, &face, 1);
+  cv_face_result_t faces[2]{};
+  faces[0].id = 5000;
+  faces[1].id = 77;
+  clear_ids(history, faces, 0);
+  clear_ids(history, faces, 2);
+  EXPECT_EQ(queue_id(history, 77), 1) << "this face is in view";
+  EXPECT_EQ(queue_id(history, 78), 0);
+  EXPECT_EQ(queue_id(history, 79), 1);
+  for (int i = 0; i < 1100; ++i) clear_ids(history, faces, 2);
   EXPECT_EQ(history.size(), 20u);
 }
 
