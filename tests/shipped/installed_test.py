@@ -37,16 +37,10 @@ class Installed(unittest.TestCase):
         output("cmake", "--build", folder / "build")
         cls.camera = [*RUNNER, folder / "build/camera"]
 
-    def test_needs_only_the_c_library_and_zlib(self):
+    def test_needs_only_the_c_library(self):
         needed = re.findall(r"\(NEEDED\).*\[(.+?)\.so", output("llvm-readelf-19", "--dynamic", self.library))
         self.assertIn("libc", needed)
-        self.assertLessEqual(set(needed), {"libc", "libm", "libz", "ld-linux-aarch64"})
-
-    def test_takes_from_zlib_only_what_android_8_has(self):
-        imports = output("llvm-nm-19", "--dynamic", "--undefined-only", self.library)
-        self.assertRegex(imports, r"\buncompress\b")
-        for name, version in re.findall(r"(\w+)@ZLIB_([\d.]+)", imports):
-            self.assertLess([int(number) for number in version.split(".")], [1, 2, 9], name)
+        self.assertLessEqual(set(needed), {"libc", "libm", "ld-linux-aarch64"})
 
     def test_is_never_unloaded(self):
         self.assertRegex(output("llvm-readelf-19", "--dynamic", self.library), r"\(FLAGS_1\).*NODELETE")

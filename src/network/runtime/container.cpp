@@ -63,7 +63,7 @@ struct Sections {
 
 constexpr size_t kAfterCrc = offsetof(Header, reserved0);
 
-// No container is read beyond 2^31 bytes, so the length fits. Android 8 has no crc32_z.
+// No container is read beyond 2^31 bytes, so the length fits.
 uint32_t Crc(const uint8_t* bytes, uint64_t size) {
   return crc32(0, bytes + kAfterCrc, static_cast<uInt>(size - kAfterCrc));
 }
