@@ -44,7 +44,7 @@ void MarkLandmarks(const cv_face_result_t& face, Picture& marked) {
 void MarkIrises(const cv_image_t& image, const cv_face_result_t& face, Picture& marked) {
   float* found = nullptr;
   RequireOk(kv_iris_process(nullptr, &image, &found, &face, 1), "looking for irises");
-  const std::unique_ptr<float[]> points(found);
+  const std::unique_ptr<float[], decltype(&std::free)> points(found, std::free);
   if (!points) return;
   for (int eye = 0; eye < 2; ++eye) {
     const float* centre = &points[eye * 5 * 3];

@@ -471,7 +471,7 @@ CV_FACE_API void kv_iris_destroy(void);
 /* Writes an array of 30 floats for each of `count` faces into `outputs`: x, y, 0 of ten points in pixels of the image.
  * Five are for the eye that is left in an upright picture, then five for the other. Each five are the centre of the
  * iris, then its rim towards the nose, above, away from the nose, below. Closed and covered eyes get points too.
- * The arrays were made by new float[] and are freed by delete[], from C by free(). The handle is not used.
+ * Give each array back with free(), from C++ too. The handle is not used.
  * CV_E_INVALID_HANDLE while there is no iris model.
  *
  * An output is null for a face that cannot be served. A face needs its `landmarks.extra` with at least 106 points, and

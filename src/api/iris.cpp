@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <vector>
 
 #include "api/guard.h"
+#include "base/memory.h"
 #include "face/pose/iris_stage.h"
 #include "sdk_model/open_package.h"
 
@@ -23,8 +25,8 @@ constinit std::mutex iris_mutex;
 constinit std::unique_ptr<Iris> iris;
 
 // The points of one face as x, y, 0. Null when it cannot be served.
-std::unique_ptr<float[]> FindIrises(const base::ApiLog& log, const cv_image_t* image, const cv_face_result_t& face,
-                                    int index) {
+base::FreePtr<float> FindIrises(const base::ApiLog& log, const cv_image_t* image, const cv_face_result_t& face,
+                                int index) {
   cv_face_landmarks_t block{};
   const std::unique_ptr<cv_face_landmarks_t, void (*)(cv_face_landmarks_t*)> owner(
       &block, [](cv_face_landmarks_t* record) { ReleaseLandmarks(*record); });
@@ -35,7 +37,8 @@ std::unique_ptr<float[]> FindIrises(const base::ApiLog& log, const cv_image_t* i
   }
   log({1, 98}, "iris_landmark points_count is %d\n", block.count);
   if (block.count != 10) return nullptr;  // a model for something else
-  auto points = std::make_unique<float[]>(3 * size_t(block.count));
+  base::FreePtr<float> points(static_cast<float*>(std::calloc(3 * size_t(block.count), sizeof(float))));
+  if (!points) throw std::bad_alloc();
   for (int i = 0; i < block.count; ++i) {
     points[3 * i] = block.points[i].x;
     points[3 * i + 1] = block.points[i].y;
@@ -80,7 +83,7 @@ cv_result_t kv_iris_process(cv_handle_t, const cv_image_t* image, float** output
     const std::lock_guard lock(iris_mutex);
     if (!iris) return CV_E_INVALID_HANDLE;
     const base::ApiLog log(kFile, "kv_iris_process");
-    std::vector<std::unique_ptr<float[]>> found(count);
+    std::vector<base::FreePtr<float>> found(count);
     for (int i = 0; i < count; ++i) found[i] = FindIrises(log, image, faces[i], i);
     for (int i = 0; i < count; ++i) outputs[i] = found[i].release();
     return CV_OK;

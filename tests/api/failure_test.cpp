@@ -1,6 +1,8 @@
 // A call in which a network fails says so, and the next one works.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "api/known_face.h"
 #include "sdk_model/caffe_model_vrk3.h"
 #include "sdk_model/model_loader.h"
@@ -91,7 +93,7 @@ TEST(Failure, OfANetworkIsTold) {
     float* irises = nullptr;
     const cv_result_t result = kv_iris_process(nullptr, &photo.image, &irises, found.faces, 1);
     EXPECT_EQ(irises != nullptr, result == CV_OK);
-    delete[] irises;
+    std::free(irises);
     return result;
   };
   EXPECT_EQ(FailEachRun([] {}, find_irises), 1);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "api/stage_package.h"
 #include "image/cimage/test_image.h"
 
@@ -63,7 +65,7 @@ TEST(Iris, WorksWithAPackage) {
     const float expected[] = {100 - quarter, 100, 0, 100, 100 - quarter, 0,
                               160 + quarter, 100, 0, 160, 100 - quarter, 0};
     for (int j = 0; j < 12; ++j) EXPECT_NEAR(outputs[i][j / 6 * 15 + j % 6], expected[j], 1e-3) << j;
-    delete[] outputs[i];
+    std::free(outputs[i]);
   }
 
   cv_image_t other = kFrame;

@@ -1,6 +1,8 @@
 // What happens when memory runs out in the middle of a call: a code, and nothing lost.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "api/iris.h"
 #include "api/photo.h"
 #include "api/segmenter.h"
@@ -85,7 +87,7 @@ TEST(Memory, RunsOutWhileFacesAreLookedAtCloser) {
     EXPECT_EQ(segments != nullptr, cut == CV_OK);
     for (const float* points : irises) EXPECT_EQ(points != nullptr, looked == CV_OK);
     cv_face_segment_release(segments, 2);
-    for (const float* points : irises) delete[] points;
+    for (float* points : irises) std::free(points);
     EXPECT_LE(allocations.living - before, 4) << allowed;
   }
   EXPECT_GT(failures, 20);

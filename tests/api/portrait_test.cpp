@@ -7,6 +7,7 @@
 
 #include "api/known_face.h"
 #include "api/segmenter.h"
+#include "base/memory.h"
 
 namespace {
 
@@ -113,7 +114,7 @@ TEST(Portrait, HasTheKnownIrisesAndLips) {
   float* output = nullptr;
   EXPECT_EQ(kv_iris_process(nullptr, &Portrait().image, &output, found.faces, 1), CV_OK);
   kv_iris_destroy();
-  const std::unique_ptr<float[]> irises(output);
+  const base::FreePtr<float> irises(output);
   ASSERT_TRUE(irises);
   const struct {
     int index;
