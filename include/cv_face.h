@@ -331,7 +331,8 @@ CV_FACE_API void cv_face_destroy_tracker(cv_handle_t handle); /* null is ignored
  * frame of another size starts afresh. Without a face the result is CV_OK and 0, and *p_faces_array is not written.
  * How sure the tracker is of a face in this frame stands in landmarks.point_score, not in `score`. Landmarks are
  * steadied, from 106 points up, but well only while one face is in view, in all trackers together. In the first frame
- * of a face that leans, landmarks and roll come out too upright.
+ * of a face that leans, landmarks and roll come out too upright. When a face has jumped from one frame to the next,
+ * they can lie in a part of it until the next search.
  * After a negative code the faces and their ids stay, and the next frame goes on from there. But a failure on the
  * second thread of TWO_THREADS ends the tracker: every later call gives its code, and a new tracker has to be made.
  * The array belongs to the caller until cv_face_release_tracker_result. */
@@ -344,10 +345,12 @@ CV_FACE_API void cv_face_release_tracker_result(cv_face_result_t* faces, int cou
 CV_FACE_API void cv_face_reset_tracker(cv_handle_t handle);
 
 /* Settings, for between two frames. The value in force is written to *val unless that is null.
- * The limit: new faces are looked for while fewer are followed. 0: cv_face_track reports none; negative: no limit,
- * as at the start, which *val gives as INT32_MAX. Setting any but 0 forgets the followed faces.
+ * The limit: new faces are looked for while fewer are followed, and once after a followed one has jumped. 0:
+ * cv_face_track reports none; negative: no limit, as at the start, which *val gives as INT32_MAX. Setting any but 0
+ * forgets the followed faces.
  * The interval: frames from one search for new faces to the next, 20 when below 1.
- * For one face, a limit of 1 with an interval of 1 searches every frame while none is followed, and never otherwise. */
+ * For one face, a limit of 1 with an interval of 1 searches every frame while none is followed, and otherwise only
+ * after the face has jumped. */
 CV_FACE_API cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val);
 CV_FACE_API cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, int interval, int* val);
 

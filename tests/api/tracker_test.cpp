@@ -84,6 +84,30 @@ TEST(Tracker, AWeakFrameEndsNoTrack) {
   }
 }
 
+// When the camera has jumped, all landmarks lie in mouth and chin, where they would stay.
+TEST(Tracker, LeavesAPartOfAFaceForTheWhole) {
+  constexpr uint32_t kFew = CV_FACE_TRACK_21_POINTS, kMany = CV_FACE_TRACK_106_POINTS;
+  const Placed far = {159, 98, 0.58f}, near = {173, 68, 0.9f};
+  for (uint32_t flags : {kFew, kMany, kMany | CV_FACE_TRACK_TWO_THREADS}) {
+    SCOPED_TRACE(flags);
+    Tracker tracker(flags);
+    cv_face_track_set_detect_face_cnt_limit(tracker.handle, 1, nullptr);
+    cv_face_track_set_detect_interval(tracker.handle, 3, nullptr);
+    Faces found;
+    for (int frame = 0; frame < 3000 && found.count < 1; ++frame) found = tracker.Follow({far});
+    tracker.Follow({far});
+    found = tracker.Follow({near});
+    ASSERT_EQ(found.count, 1);
+    EXPECT_GT(Error(found[0], near), 20);
+    const int id = found[0].id;
+    for (int frame = 0; frame < 200 && found.count == 1 && Error(found[0], near) > 5; ++frame)
+      found = tracker.Follow({near});
+    ASSERT_EQ(found.count, 1);
+    EXPECT_LT(Error(found[0], near), 5);
+    EXPECT_EQ(found[0].id, id);
+  }
+}
+
 TEST(Tracker, TwoFacesPassEachOther) {
   Tracker tracker(CV_FACE_TRACK_106_POINTS);
   std::vector<Placed> faces = {{100, 50, 0.5f}, {220, 150, 0.5f}};

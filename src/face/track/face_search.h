@@ -41,14 +41,15 @@ struct FaceSearch {
   // Throws when the frame cannot be prepared or a detector fails.
   Result Find(const cv_image_t& frame, const track_param& param) const;
 
-  // Nothing while `tracker` follows `limit` faces.
+  // Nothing while `tracker` follows `limit` faces and is sure of them.
   template <class R>
   void Run(const cv_image_t& frame, const track_param& param, int limit, TrackerBase<R>& tracker) const {
-    if (tracker.GetTargetCount() >= static_cast<size_t>(limit)) return;
+    if (tracker.GetTargetCount() >= static_cast<size_t>(limit) && !tracker.IsInDoubt()) return;
     const Result found = Find(frame, param);
     if (found.count > 0)
       tracker.AddTargets(&found.image.get(), found.faces.get(), found.count, limit, &frame, param.orientation,
                          found.cropped ? &found.region : nullptr);
+    tracker.EndDoubt();
   }
 };
 

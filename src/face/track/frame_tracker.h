@@ -94,11 +94,15 @@ class TrackerAbstract : public FrameTracker {
   TrackerAbstract(std::unique_ptr<TrackerBase<R>> tracker, int detect_interval, int shortest_interval)
       : FrameTracker(detect_interval, shortest_interval), tracker_(std::move(tracker)) {}
 
+  // While there is room for more faces, or a followed one has jumped.
+  bool WantsSearch() const {
+    return tracker_->GetTargetCount() < static_cast<size_t>(GetFaceLimit()) || tracker_->IsInDoubt();
+  }
+
   const std::unique_ptr<TrackerBase<R>> tracker_;
 };
 
-// Searches on the caller's thread: in the first frame and then once per interval, while fewer faces than the limit are
-// followed.
+// Searches on the caller's thread: in the first frame and then once per interval, as long as a search is wanted.
 template <class R>
 class TrackerSimple final : public TrackerAbstract<R> {
  public:
@@ -106,12 +110,10 @@ class TrackerSimple final : public TrackerAbstract<R> {
       : TrackerAbstract<R>(std::move(tracker), 20, 1), search_(std::move(search)) {}
 
   const typename TrackerAbstract<R>::Targets& Track(const cv_image_t& frame, const track_param& param) override {
-    const int limit = this->GetFaceLimit();
-    const bool room = tracker_->GetTargetCount() < static_cast<size_t>(limit);
-    const bool search = room && frame_counter_ % this->detect_interval_ == 0;
+    const bool wanted = this->WantsSearch(), search = wanted && frame_counter_ % this->detect_interval_ == 0;
     tracker_->Track(&frame);
-    if (search) search_.Run(frame, param, limit, *tracker_);
-    if (room) frame_counter_ = search ? 1 : frame_counter_ + 1;  // after a failure the search is still due
+    if (search) search_.Run(frame, param, this->GetFaceLimit(), *tracker_);
+    if (wanted) frame_counter_ = search ? 1 : frame_counter_ + 1;  // after a failure the search is still due
     return this->GetTargets();
   }
 
@@ -122,7 +124,7 @@ class TrackerSimple final : public TrackerAbstract<R> {
   using TrackerAbstract<R>::tracker_;
 
   FaceSearch search_;
-  int frame_counter_ = 0;  // frames since the last search, that one included; stands still at the face limit
+  int frame_counter_ = 0;  // frames since the last search, that one included; stands still while none is wanted
 };
 
 // Of the flags of cv_face_create_tracker those for sizes count, see SearchSizeFromFlags, CV_FACE_TRACK_TWO_THREADS and

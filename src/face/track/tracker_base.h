@@ -8,6 +8,7 @@
 #include <memory>
 #include <set>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/check.h"
@@ -27,6 +28,8 @@ struct TrackTarget {
   cv_detection_result_t detection{};  // its rect is the face in the frame
   R result;
   uint64_t id = kNoId;
+  bool in_doubt = false;             // it has jumped, perhaps beside its face or into a part of it: only a search tells
+  std::vector<uint64_t> replaces{};  // of a found face: the targets in whose place it comes
 };
 
 // Used by one thread at a time.
@@ -39,7 +42,7 @@ class TrackerBase {
   virtual ~TrackerBase() = default;
 
   // Takes up the detections that lie on no followed face, in their order, while there are fewer targets than `limit`
-  // (a negative one is none). Returns how many were taken.
+  // (a negative one is none), or in the place of misplaced targets. Returns how many were taken.
   //   image          what the detector saw: `crop` of the frame (null: all of it), resized, then turned
   //   detections     one that is taken up can get the orientation that its landmarks tell
   //   quarter_turns  0 to 3
@@ -55,10 +58,15 @@ class TrackerBase {
     std::erase_if(targets_, [&](const Target& target) { return ids.count(target.id) != 0; });
   }
 
-  // Takes over the incoming targets that lie on no followed face. The others stay in the list.
+  // Takes over the incoming targets that lie on no followed face or replace one. The others stay in the list.
   void MergeTargets(Targets& incoming) {
-    const size_t held = targets_.size();
+    size_t held = targets_.size();
     for (Target& target : incoming) {
+      if (!target.replaces.empty()) {  // they come first, as they took their places in the other tracker
+        Replace(std::exchange(target.replaces, {}), target);
+        held = targets_.size();
+        continue;
+      }
       const auto is_held = [&](const Target& other) { return other.id == target.id; };
       const auto before = std::span(targets_).first(held);
       if (IsAmong(before, target.detection.rect) || std::ranges::any_of(before, is_held)) continue;
@@ -75,6 +83,12 @@ class TrackerBase {
 
   Targets& GetTargets() { return targets_; }
   size_t GetTargetCount() const { return targets_.size(); }
+
+  // Whether a target is in doubt since the last search.
+  bool IsInDoubt() const { return std::ranges::any_of(targets_, &Target::in_doubt); }
+  void EndDoubt() {
+    for (Target& target : targets_) target.in_doubt = false;
+  }
 
   // Forgets the targets. Their ids are not given again.
   virtual void Reset() {
@@ -103,8 +117,26 @@ class TrackerBase {
     return std::ranges::any_of(targets, [&](const Target& target) { return IsSameFace(rect, target.detection.rect); });
   }
 
+  // Puts a found face in the place of misplaced targets, with the id of the nearest. Not when all of them have gone or
+  // lie where this one does.
+  bool Replace(std::vector<uint64_t> misplaced, Target& target) {
+    const auto is_meant = [&](const Target& other) { return std::ranges::count(misplaced, other.id) > 0; };
+    const auto overlap = [&](const Target& other) {
+      return is_meant(other) ? Overlap(other.detection.rect, target.detection.rect) : -1;
+    };
+    if (std::ranges::none_of(
+            targets_, [](float common) { return common >= 0 && common < 0.5f; }, overlap))
+      return false;
+    const auto nearest = std::ranges::max_element(targets_, {}, overlap);
+    const uint64_t id = target.id = nearest->id;
+    *nearest = std::move(target);
+    std::erase_if(targets_, [&](const Target& other) { return other.id != id && is_meant(other); });
+    return true;
+  }
+
   // Appends while there are fewer targets than `limit`, and numbers the target.
   bool Append(Target&& target, int limit) {
+    if (!target.replaces.empty()) return Replace(target.replaces, target);
     if (limit >= 0 && targets_.size() >= static_cast<size_t>(limit)) return false;
     target.id = next_id_++;
     targets_.push_back(std::move(target));

@@ -62,9 +62,8 @@ auto TrackerTwoThread<R>::Track(const cv_image_t& frame, const track_param& para
   }
   tracker_->Track(&frame);
   // A search that was asked for takes the place of one on its way, which knows the faces of before.
-  const bool room = tracker_->GetTargetCount() < static_cast<size_t>(this->GetFaceLimit());
   const bool due = force_search_ || frame_count_ - last_search_ >= this->detect_interval_;
-  if ((room && due) || state == kSearching) Post(true, frame, param);
+  if ((this->WantsSearch() && due) || state == kSearching) Post(true, frame, param);
   force_search_ = false;
   return this->GetTargets();
 }
@@ -130,6 +129,7 @@ void TrackerTwoThread<R>::Post(bool search, const cv_image_t& frame, const track
     int state = state_;
     if (state == kFailed || !state_.compare_exchange_strong(state, kSearching)) return;
     last_search_ = frame_count_;
+    tracker_->EndDoubt();
     queue_.Clear();
   }
   strategy_->OnPost(search, time);
@@ -166,7 +166,8 @@ auto TrackerTwoThread<R>::Handle(Message& message) -> std::unique_ptr<Reply> {
     const std::set<uint64_t> known = Ids(message.known);
     thread_tracker_->SetTargets(message.known);
     search_.Run(*message.frame, message.param, this->GetFaceLimit(), *thread_tracker_);
-    thread_tracker_->RemoveTargets(known);
+    std::erase_if(thread_tracker_->GetTargets(),
+                  [&](const auto& target) { return known.count(target.id) && target.replaces.empty(); });
   } else {
     const auto count = static_cast<int64_t>(thread_tracker_->GetTargetCount());
     const int64_t start = TimerNowMicros();

@@ -1,6 +1,7 @@
 // A tracker of single faces over a gray frame. Its template matching sees all faces go to the right.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -25,7 +26,8 @@ struct FollowerWorld {
       std::vector<float> turns, scores(2 * 961 * faces), deltas(4 * 961 * faces);
       for (int i = 0; i < faces; ++i) {
         turns.insert(turns.end(), {0, 0, 0, i == lying ? 9.f : 0});
-        scores[(2 * i + 1) * 961 + place] = i == alike ? 9 : 8;
+        std::fill_n(&scores[(2 * i + 1) * 961], 961, -9.f);
+        scores[(2 * i + 1) * 961 + place] = i == alike ? 9 : likeness;
         deltas[4 * i * 961 + place] = (cells - static_cast<float>(whole)) / 8;  // in widths of an anchor
       }
       return FakeNet::Blobs{Blob({faces, 4, 1, 1}, turns), Blob({faces, 2 * 961, 1, 1}, scores),
@@ -50,8 +52,9 @@ struct FollowerWorld {
 
   std::vector<uint8_t> pixels = std::vector<uint8_t>(640 * 480, 100);
   cv_image_t frame{};
-  int lying = -1;   // the new face that is found to lie on its side
-  int alike = 0;    // the face that is most like it was
-  float cells = 0;  // that the faces go in each frame: for a face of 20 pixels one is 41 / 15 pixels
+  int lying = -1;      // the new face that is found to lie on its side
+  int alike = 0;       // the face that is most like it was
+  float likeness = 8;  // of the others
+  float cells = 0;     // that the faces go in each frame: for a face of 20 pixels one is 41 / 15 pixels
   std::unique_ptr<Tracker> tracker;
 };

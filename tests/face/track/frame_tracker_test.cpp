@@ -134,6 +134,8 @@ TEST(TrackerSimple, SearchesAtIntervals) {
   EXPECT_EQ(frames_with_search({}, 7), (std::vector{1, 4, 7}));
   tracker->RequestDetect();
   EXPECT_EQ(frames_with_search({{1, {9, 9}}}, 9), std::vector{1});  // the limit is one face
+  tracker->GetTracker().GetTargets()[0].in_doubt = true;
+  EXPECT_EQ(frames_with_search({{1, {9, 9}}}, 9), std::vector{3});
   EXPECT_EQ(tracker->SetFaceLimit(0), 1);
   EXPECT_EQ(tracker->SetFaceLimit(2), 2);
   EXPECT_EQ(frames_with_search({{1, {9, 9}}, {2, {30, 9}}}, 9), std::vector{3});

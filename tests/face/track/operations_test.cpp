@@ -86,7 +86,8 @@ TEST(TrackerBasedAligner, FindsFacesInEveryTurn) {
       Compact world;
       const auto& targets = world.tracker->Track(Frame({{1, {40, 30}}}).image, {quarter_turns, 0, region});
       ASSERT_EQ(targets.size(), 1u) << quarter_turns;
-      const auto& [detection, result, id] = targets[0];
+      const auto& detection = targets[0].detection;
+      const auto& result = targets[0].result;
       EXPECT_EQ(result.points[4].x, 40) << quarter_turns;
       EXPECT_EQ(result.points[4].y, 30) << quarter_turns;
       const float* m = result.affine_matrix.data();  // the person is the origin of the crop
@@ -183,8 +184,8 @@ TEST(TrackerOperations, FacesGoOutAndComeBack) {
   const landmarks_result before = tracker->GetTargets()[1].result;
   EXPECT_EQ(cv_common_tracking_compact_set_targets(tracker, 0, faces + 1, 1), CV_OK);
   ASSERT_EQ(tracker->GetTargets().size(), 1u);
-  const auto& [detection, result, id] = tracker->GetTargets()[0];
-  EXPECT_EQ(id, 1u);
+  const auto& result = tracker->GetTargets()[0].result;
+  EXPECT_EQ(tracker->GetTargets()[0].id, 1u);
   EXPECT_EQ(result.points[4].x, before.points[4].x);
   EXPECT_EQ(result.points[4].z, before.points[4].z);
   EXPECT_THAT(result.affine_matrix, testing::ElementsAreArray(before.affine_matrix.data(), 9));

@@ -25,7 +25,9 @@ class FakeAligner : public AlignerBase {
     angles = degrees;
     if (fails) throw core::CV_Common_Exception(CV_E_OPERATION_FAILED);
     for (size_t i = 0; i < rects.size(); ++i) {
-      const CentredBox box(rects[i]);
+      CentredBox box(rects[i]);
+      box.width *= share;
+      box.height *= share;
       const auto radians = static_cast<float>(Radians(turn));
       const float c = std::cos(radians) * box.width / 2, s = std::sin(radians) * box.height / 2;
       results[i]->points = {{box.x - c + s, box.y - s - c, 0},
@@ -43,7 +45,8 @@ class FakeAligner : public AlignerBase {
   std::vector<cv_rect_t> boxes;
   std::vector<float> angles;
   std::function<float(const cv_rect_t&)> score;
-  float turn = 0;  // degrees
+  float turn = 0;   // degrees
+  float share = 1;  // of the box that the landmarks fill
   bool fails = false;
   int points_count = 4;
 };
@@ -96,6 +99,38 @@ TEST(TrackerTemplateFacial, TakesUpNewFaces) {
   world.tracker->Reset();
   EXPECT_EQ(world.Add({{100, 100, 120, 120}}), 1);
   EXPECT_THAT(world.Ids(), ElementsAre(3));
+}
+
+TEST(TrackerTemplateFacial, ReplacesATargetInAPartOfAFace) {
+  const cv_rect_t part = {100, 100, 120, 120}, whole = {90, 95, 130, 135}, other = {400, 100, 420, 120};
+  World world;
+  ASSERT_EQ(world.Add({part, other}), 2);
+  EXPECT_EQ(world.Add({whole, part}), 0);  // a small face before a large one
+  world.aligner->score = [](const cv_rect_t& box) { return box.left == 90 ? 0.4f : 1.f; };
+  EXPECT_EQ(world.Add({whole}), 0);  // no face
+  EXPECT_THAT(world.Face(0), ElementsAre(100, 100, 120, 120));
+  world.aligner->score = nullptr;
+  EXPECT_EQ(world.Add({{300, 100, 320, 120}, whole}, 2), 1);  // also at the limit
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 1));
+  EXPECT_THAT(world.Face(0), ElementsAre(90, 95, 130, 135));
+  // Landmarks can cover less than the box that was found.
+  world.aligner->share = 0.5f;
+  world.tracker->Reset();
+  EXPECT_EQ(world.Add({whole}), 1);
+  EXPECT_EQ(world.Add({whole}), 0);
+  EXPECT_THAT(world.Ids(), ElementsAre(2));
+}
+
+TEST(TrackerTemplateFacial, FindsTargetsAgainThatHaveJumped) {
+  World world;
+  ASSERT_EQ(world.Add({{400, 100, 420, 120}, {100, 100, 120, 120}, {200, 104, 220, 124}, {206, 118, 226, 138}}), 4);
+  EXPECT_EQ(world.Add({{108, 100, 128, 120}, {210, 110, 230, 130}}), 0);
+  world.likeness = -1;
+  world.tracker->Track(&world.frame);
+  EXPECT_TRUE(world.tracker->IsInDoubt());
+  EXPECT_EQ(world.Add({{108, 100, 128, 120}, {210, 110, 230, 130}}), 2);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 1, 3));
+  EXPECT_THAT(world.Face(1), ElementsAre(108, 100, 128, 120));
 }
 
 TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
@@ -252,6 +287,14 @@ TEST(TrackerBase, TakesOverTargetsAndKeepsIdsUnique) {
   TrackerTemplateFacial::Targets incoming = {target(7, 104), target(5, 200), target(9, 202)};
   tracker.MergeTargets(incoming);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 5, 9));
+  incoming = {target(5, 214), target(6, 300)};
+  incoming[0].replaces = {5, 9};
+  incoming[1].replaces = {6};  // it has gone meanwhile
+  tracker.MergeTargets(incoming);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 9));  // the nearer one's
+  EXPECT_THAT(world.Face(1), ElementsAre(214, 100, 234, 120));
+  incoming = {target(5, 200)};
+  tracker.MergeTargets(incoming);
   tracker.RemoveTargets({5, 77});
   EXPECT_THAT(world.Ids(), ElementsAre(0, 9));
   EXPECT_EQ(world.Add({{300, 100, 320, 120}}), 1);
