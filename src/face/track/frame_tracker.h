@@ -112,8 +112,14 @@ class TrackerSimple final : public TrackerAbstract<R> {
   const typename TrackerAbstract<R>::Targets& Track(const cv_image_t& frame, const track_param& param) override {
     const bool wanted = this->WantsSearch(), search = wanted && frame_counter_ % this->detect_interval_ == 0;
     tracker_->Track(&frame);
-    if (search) search_.Run(frame, param, this->GetFaceLimit(), *tracker_);
-    if (wanted) frame_counter_ = search ? 1 : frame_counter_ + 1;  // after a failure the search is still due
+    if (search) {
+      // A search that fails ends the call. It is due again in the next frame, unless that has faces to report.
+      if (tracker_->GetTargetCount() > 0) frame_counter_ = 1;
+      search_.Run(frame, param, this->GetFaceLimit(), *tracker_);
+      frame_counter_ = 1;
+    } else if (wanted) {
+      ++frame_counter_;
+    }
     return this->GetTargets();
   }
 

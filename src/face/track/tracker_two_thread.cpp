@@ -63,7 +63,14 @@ auto TrackerTwoThread<R>::Track(const cv_image_t& frame, const track_param& para
   tracker_->Track(&frame);
   // A search that was asked for takes the place of one on its way, which knows the faces of before.
   const bool due = force_search_ || frame_count_ - last_search_ >= this->detect_interval_;
-  if ((this->WantsSearch() && due) || state == kSearching) Post(true, frame, param);
+  if ((this->WantsSearch() && due) || state == kSearching) {
+    // A search that cannot begin ends the call. It is due again in the next frame, unless that has faces to report.
+    if (tracker_->GetTargetCount() > 0) {
+      last_search_ = frame_count_;
+      force_search_ = false;
+    }
+    Post(true, frame, param);
+  }
   force_search_ = false;
   return this->GetTargets();
 }

@@ -141,16 +141,37 @@ TEST(TrackerSimple, SearchesAtIntervals) {
   EXPECT_EQ(frames_with_search({{1, {9, 9}}, {2, {30, 9}}}, 9), std::vector{3});
 }
 
-TEST(TrackerSimple, SearchesTheNextFrameAfterASearchThatFailed) {
+// Then the next frame is searched. But while a face is followed, only every third frame is lost to a search.
+TEST_P(EveryTracker, ReportsFacesBetweenSearchesThatFail) {
   bool fails = true;
   Detector detector;
-  detector.before = [&] {
-    if (std::exchange(fails, false)) throw std::bad_alloc();
-  };
+  if (!GetParam())
+    detector.before = [&] {
+      if (fails) throw std::bad_alloc();
+    };
   Factory<Result> factory;
-  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, 0);
-  EXPECT_THROW(Track(tracker, {{1, {20, 20}}}), std::bad_alloc);
-  EXPECT_EQ(Track(tracker, {{1, {20, 20}}}).size(), 1u);
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, GetParam());
+  tracker->SetDetectInterval(3);
+  const People people = {{1, {20, 20}}};
+  Frame frame(people);
+  frame.image.pixel_format = CV_PIX_FMT_PIX64;  // cannot be copied for the detection thread
+  const auto frames_that_fail = [&](int frames) {
+    std::vector<int> failed;
+    for (int i = 1; i <= frames; ++i) try {
+        EXPECT_EQ(tracker->Track(frame.image, {}).size(), 1u);
+      } catch (...) {
+        failed.push_back(i);
+      }
+    return failed;
+  };
+  EXPECT_EQ(frames_that_fail(3), (std::vector{1, 2, 3}));
+  fails = false;
+  ASSERT_EQ(TrackUntil(tracker, people, 1).size(), 1u);
+  for (int i = 0; i < 3; ++i) Track(tracker, people);
+  fails = true;
+  tracker->SetFaceLimit(2);
+  tracker->RequestDetect();
+  EXPECT_EQ(frames_that_fail(7), (std::vector{1, 4, 7}));
 }
 
 TEST_P(EveryTracker, PreparesTheFrameForTheDetector) {
