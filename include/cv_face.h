@@ -333,22 +333,26 @@ CV_FACE_API void cv_face_destroy_tracker(cv_handle_t handle); /* null is ignored
  * steadied, from 106 points up, but well only while one face is in view, in all trackers together. In the first frame
  * of a face that leans, landmarks and roll come out too upright. When a face has jumped from one frame to the next,
  * they can lie in a part of it until the next search.
- * After a negative code the faces and their ids stay, and the next frame goes on from there. But a failure on the
- * second thread of TWO_THREADS ends the tracker: every later call gives its code, and a new tracker has to be made.
+ * After a negative code the faces and their ids stay, and the next frame goes on from there. A search that failed is
+ * tried again in the next frame, or after an interval while faces are followed. But a failure on the second thread of
+ * TWO_THREADS ends the tracker: every later call gives its code, and a new tracker has to be made.
  * The array belongs to the caller until cv_face_release_tracker_result. */
 CV_FACE_API cv_result_t cv_face_track(cv_handle_t handle, const void* image, cv_pixel_format pixel_format,
                                       int image_width, int image_height, int image_stride, int orientation,
                                       cv_face_result_t** p_faces_array, int* p_faces_count);
 CV_FACE_API void cv_face_release_tracker_result(cv_face_result_t* faces, int count); /* null is ignored */
 
-/* Forgets the faces; the next frame is searched for new ones. Settings stay. Null is ignored. */
+/* Forgets the faces; the next frame is searched for new ones. Settings stay. Null is ignored.
+ * Call it at a cut, and when the camera is switched: a new person in the place of the old one otherwise keeps the id,
+ * and attributes are steadied across both. */
 CV_FACE_API void cv_face_reset_tracker(cv_handle_t handle);
 
 /* Settings, for between two frames. The value in force is written to *val unless that is null.
  * The limit: new faces are looked for while fewer are followed, and once after a followed one has jumped. 0:
  * cv_face_track reports none; negative: no limit, as at the start, which *val gives as INT32_MAX. Setting any but 0
  * forgets the followed faces.
- * The interval: frames from one search for new faces to the next, 20 when below 1.
+ * The interval: frames from one search for new faces to the next, 20 when below 1. A change takes effect at the next
+ * multiple of it.
  * For one face, a limit of 1 with an interval of 1 searches every frame while none is followed, and otherwise only
  * after the face has jumped. */
 CV_FACE_API cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val);
