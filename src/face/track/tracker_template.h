@@ -83,8 +83,10 @@ class TrackerTemplateBase : public TrackerBase<R> {
  private:
   // Whether a target follows the face of this box, one of all that were found. If not, `misplaced` gets the targets
   // that stand on it after a jump, or in a part of it: the landmarks fitted there will tell whether they have to go.
-  bool IsFollowed(const std::vector<cv_rect_t>& found, const cv_rect_t& box, std::vector<uint64_t>& misplaced) const {
+  bool IsFollowed(const std::vector<cv_rect_t>& found, const cv_rect_t& box, std::vector<uint64_t>& misplaced) {
     const auto area = [](const cv_rect_t& rect) { return CentredBox(rect).width * CentredBox(rect).height; };
+    const int points = this->GetPointsCount();
+    const float usual = points > 0 && points <= 21 ? 1.5f : 1;  // without a contour, landmarks cover less than the box
     bool sure = false, in_doubt = false;
     for (const Target& target : this->targets_) {
       const cv_rect_t& place = target.detection.rect;
@@ -98,7 +100,7 @@ class TrackerTemplateBase : public TrackerBase<R> {
       const float covered =
           detection::Overlap(detection::ToBox(box), detection::ToBox(place), detection::Measure::kSmallerOfEdges);
       const bool jumped = target.in_doubt && covered > 0.3f;
-      const bool part = covered > 0.6f && area(box) > 1.6f * area(place);
+      const bool part = covered > 0.6f && area(box) > 1.6f * usual * area(place);
       if (same || jumped || part) misplaced.push_back(target.id);
       sure |= same && !jumped && !part;
       in_doubt |= jumped;

@@ -113,12 +113,15 @@ TEST(TrackerTemplateFacial, ReplacesATargetInAPartOfAFace) {
   EXPECT_EQ(world.Add({{300, 100, 320, 120}, whole}, 2), 1);  // also at the limit
   EXPECT_THAT(world.Ids(), ElementsAre(0, 1));
   EXPECT_THAT(world.Face(0), ElementsAre(90, 95, 130, 135));
-  // Landmarks can cover less than the box that was found.
-  world.aligner->share = 0.5f;
-  world.tracker->Reset();
-  EXPECT_EQ(world.Add({whole}), 1);
-  EXPECT_EQ(world.Add({whole}), 0);
-  EXPECT_THAT(world.Ids(), ElementsAre(2));
+  // Landmarks can cover less than the box that was found. If it is much less, they are fitted anew to see.
+  for (const auto& [share, fits] : {std::pair{0.75f, 0u}, {0.5f, 1u}}) {
+    world.aligner->share = share;
+    world.tracker->Reset();
+    EXPECT_EQ(world.Add({whole}), 1);
+    world.aligner->boxes.clear();
+    EXPECT_EQ(world.Add({whole}), 0);
+    EXPECT_EQ(world.aligner->boxes.size(), fits);
+  }
 }
 
 TEST(TrackerTemplateFacial, FindsTargetsAgainThatHaveJumped) {
