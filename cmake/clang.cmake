@@ -10,7 +10,8 @@ foreach(language IN ITEMS C CXX ASM)
 endforeach()
 
 cmake_path(SET llvm NORMALIZE ${CMAKE_CURRENT_LIST_DIR}/../build/sources/libc++/usr/lib/llvm-19)
-set(CMAKE_CXX_FLAGS_INIT "-nostdinc++ -isystem ${llvm}/include/c++/v1")
+set(CMAKE_CXX_FLAGS_INIT "-nostdinc++ -isystem \"${llvm}/include/c++/v1\"")
 set(CMAKE_EXE_LINKER_FLAGS_INIT "-fuse-ld=lld -nostdlib++ --unwindlib=none -static-libgcc")
 set(CMAKE_SHARED_LINKER_FLAGS_INIT ${CMAKE_EXE_LINKER_FLAGS_INIT})
-set(CMAKE_CXX_STANDARD_LIBRARIES "${llvm}/lib/libc++.a ${llvm}/lib/libc++abi.a ${llvm}/lib/libunwind.a")
+set(CMAKE_CXX_STANDARD_LIBRARIES
+    "\"${llvm}/lib/libc++.a\" \"${llvm}/lib/libc++abi.a\" \"${llvm}/lib/libunwind.a\"")

@@ -21,7 +21,8 @@ function(cvface_messages module schema)
   add_custom_command(OUTPUT ${stem}.cc ${stem}.h
     COMMAND protoc --proto_path=${PROJECT_SOURCE_DIR}/src --cpp_out=${PROJECT_BINARY_DIR}/messages ${path}
     ${edit}
-    DEPENDS ${schema} ${ARG_EDIT})
+    DEPENDS ${schema} ${ARG_EDIT}
+    VERBATIM)
   target_sources(${module} PRIVATE ${stem}.cc ${stem}.h)
   set_source_files_properties(${stem}.cc PROPERTIES COMPILE_OPTIONS "${ARG_OPTIONS}")
 endfunction()
