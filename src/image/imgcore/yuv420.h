@@ -88,6 +88,7 @@ struct ByteLanes {
 // The same in 16-bit lanes, for luma with a scale. A sum that saturates is far above 255.
 template <const YuvDecoder& kSet>
 struct NarrowLanes {
+  static constexpr int kShift = kSet.shift;  // a plain constant, which the intrinsics need without optimisation
   struct Sum {
     int16x8_t part[2];
   };
@@ -103,8 +104,8 @@ struct NarrowLanes {
   static uint8x16_t Add(const Sum& luma, const Sum& chroma) {
     const int16x8_t low = vqaddq_s16(luma.part[0], chroma.part[0]);
     const int16x8_t high = vqaddq_s16(luma.part[1], chroma.part[1]);
-    if constexpr (kSet.rounds) return vqrshrun_high_n_s16(vqrshrun_n_s16(low, kSet.shift), high, kSet.shift);
-    return vqshrun_high_n_s16(vqshrun_n_s16(low, kSet.shift), high, kSet.shift);
+    if constexpr (kSet.rounds) return vqrshrun_high_n_s16(vqrshrun_n_s16(low, kShift), high, kShift);
+    return vqshrun_high_n_s16(vqshrun_n_s16(low, kShift), high, kShift);
   }
 };
 
