@@ -1,6 +1,7 @@
 #include "picture.h"
 
 #include <cmath>
+#include <fstream>
 #include <memory>
 #include <numbers>
 
@@ -20,7 +21,13 @@ Picture Picture::Read(const std::string& path) {
 }
 
 bool Picture::WritePng(const std::string& path) const {
-  return stbi_write_png(path.c_str(), width, height, 3, pixels.data(), 3 * width);
+  std::ofstream file(path, std::ios::binary);
+  const auto write = [](void* file, void* bytes, int size) {
+    static_cast<std::ofstream*>(file)->write(static_cast<const char*>(bytes), size);
+  };
+  if (!stbi_write_png_to_func(write, &file, width, height, 3, pixels.data(), 3 * width)) return false;
+  file.close();  // only now is all of it on the disk, or refused
+  return file.good();
 }
 
 void Picture::Dot(float x, float y, int radius, Color color) {
