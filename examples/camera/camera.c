@@ -1,13 +1,17 @@
 /* What a camera application does with the library. Standard input stands in for the camera: packed NV21 frames.
  *
- *   camera MODELS WIDTH HEIGHT DEGREES
+ *   camera MODELS WIDTH HEIGHT DEGREES [live]
  *
  * MODELS is the folder of the package files. DEGREES is how far the frames must be turned clockwise to stand upright,
  * as Android tells it: 0, 90, 180 or 270.
+ *
+ * With "live" a second thread looks for new faces, which suits a camera: they come a few frames late, and no frame
+ * waits. Frames from a file come faster: they would be over before that thread has found anybody.
  */
 #include <cv_face.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 
 /* An application would skip the frame or switch the feature off. */
 #define CHECK(call)                                          \
@@ -24,11 +28,11 @@ typedef struct {
   cv_handle_t tracker, detector, attributes, classifier, matrix, lips;
 } Handles;
 
-static Handles OpenHandles(const char* models) {
+static Handles OpenHandles(const char* models, int live) {
   Handles handles;
   char path[4096];
-  CHECK(cv_face_create_tracker(&handles.tracker, NULL,
-                               CV_FACE_TRACK_106_POINTS | CV_FACE_TRACK_TWO_THREADS | CV_FACE_TRACK_RESIZE_320));
+  const uint32_t search = CV_FACE_TRACK_RESIZE_320 | (live ? CV_FACE_TRACK_TWO_THREADS : 0);
+  CHECK(cv_face_create_tracker(&handles.tracker, NULL, CV_FACE_TRACK_106_POINTS | search));
   CHECK(cv_face_create_detector(&handles.detector, NULL, 0));
   CHECK(kv_iris_create_handle());
   snprintf(path, sizeof path, "%s/attribute_detector.kv", models);
@@ -52,7 +56,7 @@ static void CloseHandles(const Handles* handles) {
   cv_face_destroy_tracker(handles->tracker);
 }
 
-/* For every frame. New faces are found on a second thread, so they come a few frames late, and no frame waits. */
+/* For every frame. */
 static void Preview(const Handles* handles, const cv_image_t* frame, int orientation) {
   cv_face_result_t* faces = NULL;
   int count = 0;
@@ -128,8 +132,9 @@ static void TakePhoto(const Handles* handles, const cv_image_t* frame, int orien
 }
 
 int main(int argc, char** argv) {
-  if (argc != 5) {
-    fprintf(stderr, "usage: camera MODELS WIDTH HEIGHT DEGREES < FRAMES\n");
+  const int live = argc == 6 && strcmp(argv[5], "live") == 0;
+  if (argc != 5 && !live) {
+    fprintf(stderr, "usage: camera MODELS WIDTH HEIGHT DEGREES [live] < FRAMES\n");
     return 2;
   }
   cv_image_t frame = {.pixel_format = CV_PIX_FMT_NV21, .width = atoi(argv[2]), .height = atoi(argv[3])};
@@ -140,7 +145,7 @@ int main(int argc, char** argv) {
   const int orientation = 1 << (atoi(argv[4]) / 90 & 3); /* a bit, not degrees */
 
   printf("library %s\n", cv_face_get_version());
-  const Handles handles = OpenHandles(argv[1]);
+  const Handles handles = OpenHandles(argv[1], live);
   int frames = 0;
   for (; fread(frame.data, bytes, 1, stdin) == 1; ++frames) Preview(&handles, &frame, orientation);
   if (frames > 0) TakePhoto(&handles, &frame, orientation);

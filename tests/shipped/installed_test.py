@@ -36,6 +36,7 @@ class Installed(unittest.TestCase):
                "-DCMAKE_C_FLAGS=-std=c99 -pedantic -Wall -Wextra -Werror")
         output("cmake", "--build", folder / "build")
         cls.camera = [*RUNNER, folder / "build/camera"]
+        cls.frame = output(*RUNNER, PROJECT / "build/plain/tests/shipped/portrait_frame", text=False)
 
     def test_needs_only_the_c_library(self):
         needed = re.findall(r"\(NEEDED\).*\[(.+?)\.so", output("llvm-readelf-19", "--dynamic", self.library))
@@ -58,13 +59,17 @@ class Installed(unittest.TestCase):
         self.assertEqual(run.returncode, 1)
         self.assertIn("failed with -8", run.stderr)
 
+    def test_a_face_is_followed_from_the_first_frame_of_a_file(self):
+        run = subprocess.run([*self.camera, self.models, "320", "240", "90"], input=2 * self.frame,
+                             stdout=subprocess.PIPE)
+        self.assertEqual(re.findall(rb"followed \d", run.stdout), 2 * [b"followed 1"])
+
     def test_every_family_sees_the_portrait(self):
-        frame = output(*RUNNER, PROJECT / "build/plain/tests/shipped/portrait_frame", text=False)
-        with subprocess.Popen([*self.camera, self.models, "320", "240", "90"], stdin=subprocess.PIPE,
+        with subprocess.Popen([*self.camera, self.models, "320", "240", "90", "live"], stdin=subprocess.PIPE,
                               stdout=subprocess.PIPE) as camera:
             lines, followed = {}, 0
             for _ in range(100_000):  # the face comes when the second thread has found it
-                camera.stdin.write(frame)
+                camera.stdin.write(self.frame)
                 camera.stdin.flush()
                 while (line := camera.stdout.readline().decode()).startswith("library"):
                     pass
