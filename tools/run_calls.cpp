@@ -119,7 +119,6 @@ int main(int argc, char** argv) {
     std::fputs("usage: run_calls follow|search|detect|attributes|gray PORTRAIT MODELS\n", stderr);
     return 2;
   }
-  tools::ReadCoreForm();
   return tools::Run("run_calls", [&] {
     Measure(argv[1], Picture::Read(argv[2]), argv[3]);
     return 0;

@@ -1,4 +1,4 @@
-// run_network NET.txt [WEIGHTS.bin]: runs a network once, then once more for tools/cost to count it. Prints each
+// run_network NET.txt [WEIGHTS.bin]: runs a network once, then again for tools/cost to count it. Prints each
 // output's sum, so that a change of results does not go unnoticed.
 #include <malloc.h>
 
@@ -39,6 +39,5 @@ int main(int argc, char** argv) {
     std::fputs("usage: run_network NET.txt [WEIGHTS.bin]\n", stderr);
     return 2;
   }
-  tools::ReadCoreForm();
   return tools::Run("run_network", [&] { return RunNetwork(argv[1], argc == 3 ? argv[2] : ""); });
 }

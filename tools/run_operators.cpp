@@ -1,4 +1,4 @@
-// run_operators LAYER...: runs layers of the operator library once, then once more for tools/cost to count them. A ReLU
+// run_operators LAYER...: runs layers of the operator library once, then again for tools/cost to count them. A ReLU
 // follows each. Prints each layer's sum, so that a change of results does not go unnoticed.
 //
 //   ID:CHANNELS,SIDE,OUTPUTS,FILTER,STRIDE,GROUPS   a convolution with that algorithm and a pad of FILTER / 2
@@ -139,6 +139,5 @@ int main(int argc, char** argv) {
     std::fputs("usage: run_operators ID:CHANNELS,SIDE,OUTPUTS,FILTER,STRIDE,GROUPS | fc:INPUTS,OUTPUTS ...\n", stderr);
     return 2;
   }
-  tools::ReadCoreForm();
   return tools::Run("run_operators", [&] { return RunLayers({argv + 1, argv + argc}); });
 }
