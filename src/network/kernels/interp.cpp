@@ -19,8 +19,10 @@ struct Between {
 static_assert(InterpScratchSize<1>(1) == sizeof(Between) + 2 * sizeof(float));
 
 struct Axis {
-  Axis(int extent, int out, bool align_corners) : last(extent - 1), align_corners(align_corners) {
-    if (!align_corners)
+  Axis(int extent, int out, Fit fit) : last(extent - 1), align_corners(fit == Fit::kCorners) {
+    if (fit == Fit::kDouble)
+      scale = 0.5f;
+    else if (!align_corners)
       scale = static_cast<float>(extent) / static_cast<float>(out);
     else if (out > 1)
       scale = static_cast<float>(extent - 1) / static_cast<float>(out - 1);
@@ -87,14 +89,14 @@ void MixRows(const float* low, const float* high, float weight, int64_t count, f
 }  // namespace
 
 template <int kFloats>
-void InterpBilinear(const float* in, int64_t planes, int h, int w, int out_h, int out_w, bool align_corners,
-                    float* scratch, float* out) {
+void InterpBilinear(const float* in, int64_t planes, int h, int w, int out_h, int out_w, Fit fit, float* scratch,
+                    float* out) {
   const int64_t in_row = int64_t{kFloats} * w, out_row = int64_t{kFloats} * out_w;
   if (h == out_h && w == out_w) {
     std::copy_n(in, planes * h * in_row, out);
     return;
   }
-  const Axis vertical(h, out_h, align_corners), horizontal(w, out_w, align_corners);
+  const Axis vertical(h, out_h, fit), horizontal(w, out_w, fit);
   auto* const columns = reinterpret_cast<Between*>(scratch + 2 * out_row);
   for (int x = 0; x < out_w; ++x) columns[x] = horizontal.Locate(x);
 
@@ -117,7 +119,7 @@ void InterpBilinear(const float* in, int64_t planes, int h, int w, int out_h, in
     }
   }
 }
-template void InterpBilinear<1>(const float*, int64_t, int, int, int, int, bool, float*, float*);
-template void InterpBilinear<4>(const float*, int64_t, int, int, int, int, bool, float*, float*);
+template void InterpBilinear<1>(const float*, int64_t, int, int, int, int, Fit, float*, float*);
+template void InterpBilinear<4>(const float*, int64_t, int, int, int, int, Fit, float*, float*);
 
 }  // namespace kernels

@@ -152,7 +152,8 @@ OpStatus interp_forward(const OpContext*, const InterpDesc* desc, const TensorDe
   if (!IsFloat32(input)) return kNotSupported;
   if (output->count == 0) return kSuccess;
   kernels::InterpBilinear<1>(src, input->plane_count(), input->height(), input->width(), output->height(),
-                             output->width(), desc->align_corners, static_cast<float*>(workspace), dst);
+                             output->width(), desc->align_corners ? kernels::Fit::kCorners : kernels::Fit::kEdges,
+                             static_cast<float*>(workspace), dst);
   return kSuccess;
 }
 

@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "base/allocations.h"
+#include "network/kernels/interp.h"
 #include "network/runtime/container.h"
 #include "network/runtime/kernel.h"
 #include "network/runtime/kernels/convolution/convolution.h"
@@ -89,12 +90,13 @@ Reference Pool(PoolKind kind, Window s, Size out) {
   };
 }
 
-Reference Interp(bool corners, int out_h, int out_w) {
+Reference Interp(kernels::Fit fit, int out_h, int out_w) {
   return [=](In in) {
     const auto [n, c, h, w] = in[0].dims;
     return Make({n, c, out_h, out_w}, [&, h = h, w = w](int n, int c, int y, int x) {
       const auto locate = [&](int i, int from, int to) {
-        const double at = corners ? i * (from - 1.0) / (to - 1.0) : (i + 0.5) * from / to - 0.5;
+        const double step = fit == kernels::Fit::kDouble ? 0.5 : double(from) / to;
+        const double at = fit == kernels::Fit::kCorners ? i * (from - 1.0) / (to - 1.0) : (i + 0.5) * step - 0.5;
         return std::clamp(at, 0.0, from - 1.0);
       };
       const double at_y = locate(y, h, out_h), at_x = locate(x, w, out_w);
@@ -512,9 +514,10 @@ const KernelCase kElements[] = {
 };
 
 const KernelCase kPooling[] = {
-    {"interp", {kOdd}, "6 11 0", Interp(false, 6, 11)},
-    {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(false, 2, 3)},
-    {"interp", {kOdd}, "9 4 1", Interp(true, 9, 4)},
+    {"interp", {kOdd}, "6 11 0", Interp(kernels::Fit::kEdges, 6, 11)},
+    {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(kernels::Fit::kEdges, 2, 3)},
+    {"interp", {kOdd, {1, 1, 5, 14}}, "0 0 2", Interp(kernels::Fit::kDouble, 5, 14)},
+    {"interp", {kOdd}, "9 4 1", Interp(kernels::Fit::kCorners, 9, 4)},
     {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, {{2, 2}, {2, 2}}, {3, 4})},
     {"pooling.max_f3s1_pooling", {kWide}, "3 3 2 1 1 1 0 0", Pool(kMax, {{3, 3}, {1, 1}, {2, 1}}, {8, 9})},
     {"pooling.max_f3s2_pooling", {kWide}, "3 3 1 2 2 2 1 0", Pool(kMax, {{3, 3}, {2, 2}, {1, 2}}, {4, 6})},

@@ -16,7 +16,7 @@ int InterpKernel::Reshape() {
 int InterpKernel::Execute() {
   const auto [n, c, h, w] = Input().dims;
   kernels::InterpBilinear<4>(Input().Data(), n * ((c + 3) / 4), h, w, Output().dims[2], Output().dims[3],
-                             words_.align_corners, Scratch(), Output().Data());
+                             static_cast<kernels::Fit>(words_.fit), Scratch(), Output().Data());
   return kOk;
 }
 

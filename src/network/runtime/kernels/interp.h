@@ -6,7 +6,7 @@
 
 namespace vrk {
 
-// Words: height, width, align corners. Height and width 0: those of a second input, whose values are not read.
+// Words: height, width, kernels::Fit. Height and width 0: those of a second input, whose values are not read.
 class InterpKernel final : public RuntimeKernel {
  public:
   int Init(const uint32_t* words, uint32_t bytes) override;
@@ -16,7 +16,7 @@ class InterpKernel final : public RuntimeKernel {
 
  private:
   struct {
-    uint32_t height, width, align_corners;
+    uint32_t height, width, fit;
   } words_{};
 };
 
