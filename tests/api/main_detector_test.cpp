@@ -81,10 +81,10 @@ TEST(MainDetector, StrictFlagsAskForSurerFaces) {
   Photo portrait = Photo::Read(CVFACE_PORTRAIT);
   const std::vector<Placed> faces = {{80, 55, 0.5f},
                                      {240, 55, 0.5f, 66},
-                                     {80, 150, 0.5f, 60},
+                                     {80, 150, 0.5f, 49},
                                      {240, 150, 0.5f, 0, 0.69f}},
                             fast = {
-                                {80, 55, 0.5f}, {240, 55, 0.5f, 75}, {80, 150, 0.5f, 56}, {240, 150, 0.5f, 0, 0.67f}};
+                                {80, 55, 0.5f}, {240, 55, 0.5f, 75}, {80, 150, 0.5f, 60}, {240, 150, 0.5f, 0, 0.67f}};
   const struct {
     uint32_t flags;
     int count, count_fast;

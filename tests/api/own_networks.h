@@ -20,6 +20,10 @@ class OwnNetwork {
   explicit OwnNetwork(const std::string& folder) : text(ReadPart(folder + "/net.txt")) {
     const std::string bytes = ReadPart(folder + "/weights.bin");
     if (!vrk::ReadWeights({bytes.begin(), bytes.end()}, &weights)) throw std::runtime_error("no weights in " + folder);
+    // The layer engine cannot leave out the end of a doubled map: it has to be squeezed into the room.
+    const std::string doubled = "words: 0 0 2\n";
+    for (size_t at = text.find(doubled); at != text.npos; at = text.find(doubled))
+      text.replace(at, doubled.size(), "words: 0 0 0\n");
     for (const std::string& directive : vrk::Split(text, "\n"))
       if (vrk::Line line(directive); !line.Empty()) Add(line);
   }
@@ -45,7 +49,7 @@ class OwnNetwork {
       pool.set_pool(words[2] == "max" ? pool.MAX : pool.AVE);
       pool.set_kernel_size(std::stoi(line.Option("k")));
       pool.set_stride(std::stoi(line.Option("s")));
-      pool.set_ceil_mode(false);
+      pool.set_ceil_mode(words.back() == "ceil");
     } else {
       AddKernel(words[0].substr(words[0].rfind('.') + 1), words);
     }

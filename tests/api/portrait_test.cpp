@@ -104,6 +104,18 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
   }
 }
 
+// A fifth to a third of the face is out of the picture.
+TEST(Portrait, IsFoundBehindEachBorder) {
+  Detector detector(kFast);
+  for (const Placed& face : {Placed{17, 120, 1}, {303, 120, 1}, {160, 25, 1}, {160, 210, 1}}) {
+    SCOPED_TRACE(testing::Message() << face.x << " " << face.y);
+    Faces found;
+    ASSERT_EQ(found.Detect(detector.handle, Frame(Portrait(), 320, 240, {face}).image), CV_OK);
+    ASSERT_EQ(found.count, 1);
+    EXPECT_LT(Error(found[0], face), 8);
+  }
+}
+
 TEST(Portrait, HasTheKnownIrisesAndLips) {
   Detector detector(kFast);
   Faces found;

@@ -65,8 +65,8 @@ class Writer:
                     yield self.prelu(out, inputs, tensor, step.slopes)
                 case "pool":
                     yield f"pool {out} {inputs} {step.window}"
-                case "resize":  # to the size of what the result is added to
-                    yield f"kernel VRK3.fp32.interp {out} {inputs},{self.name(self.other_term(tensor))} words: 0 0 0"
+                case "resize":  # to twice the size, or to what is left of it where the result is added
+                    yield f"kernel VRK3.fp32.interp {out} {inputs},{self.name(self.other_term(tensor))} words: 0 0 2"
                 case "pad":
                     pass  # see conv_with_narrow_skip
                 case _:
@@ -123,8 +123,10 @@ class Writer:
     def conv(self, step, out, key, chosen_rows, relu=False):
         size = step.size
         if size == 3 and step.stride == 2:
-            # The sources pad behind the picture only. Zeros above and left of the kernel do the same.
-            size, chosen_rows = 4, [rows.widen(row) for row in chosen_rows]
+            # The sources pad behind the picture only. Zeros above and left of the kernel do the same. With two of them,
+            # which cost a depthwise layer nothing, the last pixel of an odd side counts too.
+            size = 5 if step.depthwise else 4
+            chosen_rows = [rows.widen(row, size) for row in chosen_rows]
         self.weights.update(rows.named({key: chosen_rows}))
         stride = f" s={step.stride}" if step.stride > 1 else ""
         groups = f" g={len(chosen_rows)}" if step.depthwise else ""

@@ -27,9 +27,11 @@ def planes(row, size):
     return [row[i:i + size * size] for i in range(0, len(row) - 1, size * size)]
 
 
-def widen(row):
-    """3 x 3 kernels with a row of zeros above and a column of zeros on the left."""
-    return [v for p in planes(row, 3) for v in (0, 0, 0, 0, 0, *p[:3], 0, *p[3:6], 0, *p[6:])] + row[-1:]
+def widen(row, size):
+    """3 x 3 kernels as larger ones that begin with rows and columns of zeros."""
+    left = [0] * (size - 3)
+    above = left * size
+    return [v for p in planes(row, 3) for v in above + left + p[:3] + left + p[3:6] + left + p[6:]] + row[-1:]
 
 
 def mix(*terms):

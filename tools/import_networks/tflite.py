@@ -67,7 +67,7 @@ def read_graph(data):
         elif code == PRELU:
             step = graph.Step("prelu", names[:1], slopes=constants[inputs[1]])
         elif code == MAX_POOL:
-            step = graph.Step("pool", names, window="max k=2 s=2")
+            step = graph.Step("pool", names, window="max k=2 s=2 ceil")
         elif code == RESIZE:
             step = graph.Step("resize", names[:1])
         elif code == PAD:
