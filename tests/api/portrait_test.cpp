@@ -104,10 +104,10 @@ TEST(Portrait, IsFoundInEverySizeAndTurn) {
   }
 }
 
-// A fifth to a third of the face is out of the picture.
+// A fifth to over a third of the face is out of the picture.
 TEST(Portrait, IsFoundBehindEachBorder) {
   Detector detector(kFast);
-  for (const Placed& face : {Placed{17, 120, 1}, {303, 120, 1}, {160, 25, 1}, {160, 210, 1}}) {
+  for (const Placed& face : {Placed{11, 120, 1}, {307, 120, 1}, {160, 22, 1}, {160, 210, 1}}) {
     SCOPED_TRACE(testing::Message() << face.x << " " << face.y);
     Faces found;
     ASSERT_EQ(found.Detect(detector.handle, Frame(Portrait(), 320, 240, {face}).image), CV_OK);

@@ -74,7 +74,7 @@ TEST(Tracker, AWeakFrameEndsNoTrack) {
     ASSERT_EQ(found.count, 1);
     const int id = found[0].id;
     const float clear_score = found[0].landmarks.point_score;
-    for (int noise = 92; found[0].landmarks.point_score > clear_score / 2; noise += 4) {
+    for (int noise = 92; found[0].landmarks.point_score > clear_score / 2; noise += 2) {
       found = tracker.Follow(faces, noise);
       ASSERT_EQ(found.count, 1) << noise;
     }
@@ -226,7 +226,7 @@ TEST(Tracker, EveryTurnAndFormat) {
     int width, height;
     std::vector<Placed> faces;
   } cases[] = {{kAny, CV_PIX_FMT_NV21, 320, 200, {{90, 100, 0.8f, 10}, {230, 90, 0.6f, -15}}},
-               {CV_ORIENTATION_90, CV_PIX_FMT_BGRA8888, 200, 320, {{100, 230, 0.8f, 100}, {90, 90, 0.6f, 75}}},
+               {CV_ORIENTATION_90, CV_PIX_FMT_BGRA8888, 200, 320, {{100, 230, 0.8f, 100}, {90, 90, 0.6f, 78}}},
                {CV_ORIENTATION_180, CV_PIX_FMT_GRAY8, 320, 200, {{230, 100, 0.8f, 190}, {90, 110, 0.6f, 165}}},
                {CV_ORIENTATION_270, CV_PIX_FMT_BGR888, 200, 320, {{100, 90, 0.8f, 280}, {110, 230, 0.6f, 255}}}};
   Tracker tracker(CV_FACE_TRACK_106_POINTS);

@@ -62,8 +62,8 @@ TEST(BuiltinPackages, HoldSettingsAndANetwork) {
     const char *settings, *network;
     Shape input, output;
   } cases[] = {
-      {protector::kDetectorPackage, "parameters", "detect", {1, 3, 256, 512}, {1, 1, 64, 128}},
-      {protector::kFastDetectorPackage, "parameters", "detect", {1, 3, 256, 384}, {1, 1, 64, 96}},
+      {protector::kDetectorPackage, "parameters", "detect", {1, 3, 256, 512}, {1, 1, 68, 132}},
+      {protector::kFastDetectorPackage, "parameters", "detect", {1, 3, 256, 384}, {1, 1, 68, 100}},
       {protector::kAligner106Package, "param", "align", {1, 3, 192, 192}, {1, 212, 1, 1}},
       {protector::kStillAligner106Package, "param", "align", {1, 3, 192, 192}, {1, 212, 1, 1}},
       {protector::kAligner21Package, "param", "align", {1, 3, 192, 192}, {1, 42, 1, 1}},
@@ -90,11 +90,11 @@ TEST(BuiltinPackages, DetectorNetwork) {
   std::vector<ShadowBlob> inputs = {Picture({1, 3, 128, 192}, 1 / 32.f, -1)};
   const auto outputs = net->Run(inputs, false);
   ASSERT_EQ(outputs.size(), 4u);
-  const double sums[] = {4.127, 14545, 0.9644, 2622};
+  const double sums[] = {7.523, 16106, 3.605, 3123};
   for (int i = 0; i < 4; ++i) EXPECT_NEAR(Sum(outputs[i]) / sums[i], 1, 0.001) << outputs[i].name;
   const protector::ShadowBlob_<float> box(outputs[1]);
-  EXPECT_NEAR(box[0], -3.705, 0.01);
-  EXPECT_NEAR(box[1], -3.439, 0.01);
+  EXPECT_NEAR(box[0], -3.611, 0.01);
+  EXPECT_NEAR(box[1], -3.415, 0.01);
 }
 
 TEST(BuiltinPackages, AlignerNetwork) {

@@ -9,7 +9,7 @@ from rows import mix, named, shifted, zeros_like
 def detector(faces):
     """Centre, width and height of the source's square become those of the box around our landmarks."""
     x, y, width, height = faces["363"].rows[:4]
-    return named({"same": [[1, 0]] * 3,
+    return named({"same": [[1, 0]] * 3,  # the picture as it is
                   "score": faces["360"].rows,
                   "xy": [x, mix((1, y), (0.10, height))],
                   "wh": [mix((0.88, width)), mix((0.84, height))]})
