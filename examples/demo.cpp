@@ -105,8 +105,8 @@ int main(int count, char** arguments) {
       const cv_face_result_t& face = faces[i];
       const auto [left, top, right, bottom] = face.rect;
       if (video) std::printf("id %d  ", face.id);
-      std::printf("%d %d %d %d  score %.2f  yaw %.0f  pitch %.0f  roll %.0f", left, top, right, bottom, face.score,
-                  face.pose.yaw, face.pose.pitch, face.pose.roll);
+      std::printf("%d %d %d %d  score %.2f  yaw %ld  pitch %ld  roll %ld", left, top, right, bottom, face.score,
+                  std::lround(face.pose.yaw), std::lround(face.pose.pitch), std::lround(face.pose.roll));
       PrintAttributes(guesser, image, face);
       marked.Box(left, top, right, bottom, kGreen);
       if (video) marked.Number(left, top - 20, face.id, kRed);
