@@ -1070,6 +1070,7 @@ TEST(Kernels, RefuseWhatTheyCannotDo) {
       {"fc", "an activation in a plain layer", {item}, {5, 1, 1, 0, 1, 1, 1, 0}, kInvalidData, true},
       {"groupnorm", "3 groups of 8 channels", {image}, {0, 0, one, 0, 0, 3}, kInvalidData},
       {"instance_norm", "5 biases for 8 channels", {image}, {0, 1, 0, one, 1}, kInvalidData},
+      {"interp", "fit 3", {image}, {4, 6, 3}, kInvalidData},
       {"lstm", "96 weights for 4 gates and 23 inputs", {{2, 1, 23, 1}}, {1, 0, 0, 2, 2, 2}, kBadShape, true, 3},
       {"main_transform", "an odd number of coordinates", {{1, 3, 1, 1}, {1, 4, 1, 1}}, {1, 1}, kBadShape},
       {"matmul", "batches of 2 and 3", {{2, 3, 1, 4}, {3, 4, 1, 5}}, {1}, kBadShape},

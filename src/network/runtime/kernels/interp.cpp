@@ -4,6 +4,7 @@ namespace vrk {
 
 int InterpKernel::Init(const uint32_t* words, uint32_t bytes) {
   if (int status = ReadParams(words, bytes, &words_)) return status;
+  if (words_.fit > static_cast<uint32_t>(kernels::Fit::kDouble)) return kInvalidData;
   return InputCount() == 2 || words_.height != 0 ? kOk : kInvalidData;
 }
 
