@@ -23,8 +23,8 @@
  * Functions may be called from any thread. A handle serves one call at a time. What a function gets is only read and
  * not needed after the call, unless its comment says otherwise. Once loaded, the library stays: dlclose does no harm,
  * but gives nothing back. Only its destroy function frees a handle and ends the second thread of a tracker; call that
- * before exit, which takes away what the thread works with. In the child of a fork a tracker with TWO_THREADS from before
- * has no second thread, and to destroy it hangs; all else works there if no other thread was inside a call.
+ * before exit, which takes away what the thread works with. In the child of a fork a tracker with TWO_THREADS from
+ * before has no second thread, and to destroy it hangs; all else works there if no other thread was inside a call.
  */
 #ifndef CV_FACE_H_
 #define CV_FACE_H_
