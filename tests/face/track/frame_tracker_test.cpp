@@ -109,6 +109,11 @@ TEST_P(EveryTracker, FollowsNoMoreThanTheLimit) {
   tracker->RequestDetect();
   ASSERT_EQ(TrackUntil(tracker, people, 2).size(), 2u);
   EXPECT_EQ(Track(tracker, people), (std::map<int, uint64_t>{{1, 1}, {3, 0}}));
+  // One that has jumped is searched for once.
+  tracker->GetTracker().GetTargets()[0].in_doubt = true;
+  tracker->RequestDetect();
+  Track(tracker, people);
+  EXPECT_FALSE(tracker->GetTracker().IsInDoubt());
 }
 
 TEST(TrackerSimple, SearchesAtIntervals) {
