@@ -96,7 +96,7 @@ void ProcessResult(cv_face_result_t* faces, int count, const cv_image_t& working
     if (landmarks.extra) part.MoveMatrix(landmarks.extra->affine_mat);
     if (!landmarks.points) continue;
     std::for_each_n(landmarks.points, landmarks.count, move);
-    cv_point2_t points[106];
+    cv_point2_t points[106];  // with a scale for each axis, the distance has to be measured again
     cv_face_eye_distance(points, FlatPoints(landmarks, points), &face->eye_dist);
   }
 }
