@@ -281,9 +281,11 @@ CV_FACE_API void cv_face_release_detector_result(cv_face_result_t* faces, int co
 
 /* The score from which on a face is reported. Setting takes values above 0, but one below the package's own threshold
  * changes nothing. A STRICT flag holds beside this value, and getting does not show it.
- * A moon or a lamp passes for a face now and then: asking for a landmarks.point_score above 0.5 sorts out 8 of 9 such
- * finds. In group photos it also costs 12 % of the real faces: three in ten below 30 pixels, one in ten from 30 to 50,
- * none above. A face that is upside down in the given orientation is found now and then, with useless landmarks. */
+ * A moon or a lamp passes for a face now and then. Dropping what has a score below 0.65 and a landmarks.point_score
+ * below 0.03 takes away 9 of 15 such finds, and 2 % of the real faces in group photos; with 0.7 in place of 0.65 it is
+ * 12 of 15 and 4 %. Asking for a point_score above 0.5 takes 14 of 15 and 13 %: three in ten faces below 30 pixels, one
+ * in ten from 30 to 50, none above.
+ * A face that is upside down in the given orientation is found now and then, with useless landmarks. */
 CV_FACE_API cv_result_t cv_face_detect_get_threshold(cv_handle_t handle, float* threshold);
 CV_FACE_API cv_result_t cv_face_detect_set_threshold(cv_handle_t handle, float threshold);
 
@@ -333,7 +335,8 @@ CV_FACE_API void cv_face_destroy_tracker(cv_handle_t handle); /* null is ignored
  * How sure the tracker is of a face in this frame stands in landmarks.point_score, not in `score`. Landmarks are
  * steadied, from 106 points up, but well only while one face is in view, in all trackers together. In the first frame
  * of a face that leans, landmarks and roll come out too upright. When a face has jumped from one frame to the next,
- * they can lie in a part of it until the next search.
+ * they can lie in a part of it until the next search. A head that passes closely before a followed one can take over
+ * its id: in 11 of 24 trials, in 3 with an interval of 5 in place of 20.
  * After a negative code the faces and their ids stay, and the next frame goes on from there. A search that failed is
  * tried again in the next frame, or after an interval while faces are followed. But a failure on the second thread of
  * TWO_THREADS ends the tracker: every later call gives its code, and a new tracker has to be made.
@@ -353,7 +356,7 @@ CV_FACE_API void cv_face_reset_tracker(cv_handle_t handle);
  * cv_face_track reports none; negative: no limit, as at the start, which *val gives as INT32_MAX. Setting any but 0
  * forgets the followed faces.
  * The interval: frames from one search for new faces to the next, 20 when below 1. A change takes effect at the next
- * multiple of it.
+ * multiple of it, with TWO_THREADS at once.
  * For one face, a limit of 1 with an interval of 1 searches every frame while none is followed, and otherwise only
  * after the face has jumped. */
 CV_FACE_API cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val);
@@ -414,7 +417,8 @@ CV_FACE_API void cv_face_destroy_attribute_handle(cv_handle_t handle); /* null i
  *
  * The gender of a face whose point_score is above 9 follows from its last 20 such frames inside the image, by its id;
  * the id -1 has no past. So only the tracker's faces are steadied, and a handle serves one tracker. A face that is
- * first seen with more than a quarter outside the image starts as male, with the score 1. */
+ * first seen with more than a quarter outside the image starts as male, with the score 1. In a frame in which a woman
+ * reads as a man she is reported as one, whatever her past: in profile, 8 of 65 answers for one of two women. */
 CV_FACE_API cv_result_t cv_face_attribute_classify_detect(cv_handle_t handle, const void* image,
                                                           cv_pixel_format pixel_format, int image_width,
                                                           int image_height, int image_stride,

@@ -32,7 +32,8 @@ class FrameTracker {
   virtual void RequestDetect() = 0;           // the next frame is searched
   virtual int GetError() const { return 0; }  // what ended the search for faces for ever
 
-  // Faces are looked for while fewer than this are followed. A limit below 1 changes nothing. Returns the one in force.
+  // Faces are looked for while fewer than this are followed, and once after one of them has jumped. A limit below 1
+  // changes nothing. Returns the one in force.
   int SetFaceLimit(int limit) {
     if (limit >= 1) face_limit_ = limit;
     return face_limit_;
