@@ -4,8 +4,8 @@
 #include <bit>
 
 #include "base/numeric.h"
+#include "face/common/extra_points.h"
 #include "face/common/frame_part.h"
-#include "face/track/face_track_utils.h"
 
 void ReleaseFaces(cv_face_result_t* faces, int count) {
   for (int i = 0; faces && i < count; ++i) ReleaseLandmarks(faces[i].landmarks);

@@ -1,4 +1,4 @@
-#include "face/track/face_track_utils.h"
+#include "face/common/extra_points.h"
 
 #include <gtest/gtest.h>
 
