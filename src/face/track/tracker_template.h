@@ -48,19 +48,19 @@ class TrackerTemplateBase : public TrackerBase<R> {
     for (int i = 0; i < count; ++i) {
       Target target;
       target.detection = detections[i];
-      if (IsFollowed(found, found[i], target.replaces)) continue;
+      if (this->IsFollowed(found, found[i], target.replaces)) continue;
       faces.boxes.push_back(found[i]);
       faces.targets.push_back(std::move(target));
     }
     return faces;
   }
 
-  // Where the targets are now by their looks. One that looks unlike before has jumped.
+  // Where the targets are now by their looks.
   std::vector<track_state> FindAgain(const cv_image_t* frame) {
     std::vector<track_state> states;
     for (Target& target : this->targets_) states.push_back(StateOf(target.result));
     core_->Track(frame, states);
-    for (size_t i = 0; i < states.size(); ++i) this->targets_[i].in_doubt |= states[i].score < 0.5f;
+    for (size_t i = 0; i < states.size(); ++i) this->NoteLikeness(this->targets_[i], states[i].score);
     return states;
   }
 
@@ -81,33 +81,6 @@ class TrackerTemplateBase : public TrackerBase<R> {
   const std::unique_ptr<TemplateCore> core_;
 
  private:
-  // Whether a target follows the face of this box, one of all that were found. If not, `misplaced` gets the targets
-  // that stand on it after a jump, or in a part of it: the landmarks fitted there will tell whether they have to go.
-  bool IsFollowed(const std::vector<cv_rect_t>& found, const cv_rect_t& box, std::vector<uint64_t>& misplaced) {
-    const auto area = [](const cv_rect_t& rect) { return CentredBox(rect).width * CentredBox(rect).height; };
-    const int points = this->GetPointsCount();
-    const float usual = points > 0 && points <= 21 ? 1.5f : 1;  // without a contour, landmarks cover less than the box
-    bool sure = false, in_doubt = false;
-    for (const Target& target : this->targets_) {
-      const cv_rect_t& place = target.detection.rect;
-      const bool same = this->IsSameFace(box, place);
-      // A small face before a large one has a box of its own.
-      const float overlap = this->Overlap(box, place);
-      if (std::ranges::any_of(found, [&](const cv_rect_t& other) { return this->Overlap(other, place) > overlap; })) {
-        if (same) return true;
-        continue;
-      }
-      const float covered =
-          detection::Overlap(detection::ToBox(box), detection::ToBox(place), detection::Measure::kSmallerOfEdges);
-      const bool jumped = target.in_doubt && covered > 0.3f;
-      const bool part = covered > 0.6f && area(box) > 1.6f * usual * area(place);
-      if (same || jumped || part) misplaced.push_back(target.id);
-      sure |= same && !jumped && !part;
-      in_doubt |= jumped;
-    }
-    return sure && !in_doubt;
-  }
-
   bool roll_estimation_;
 };
 

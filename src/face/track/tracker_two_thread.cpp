@@ -95,7 +95,7 @@ void TrackerTwoThread<R>::TakeUp(const cv_image_t& frame, const track_param& par
   if (reply->face_cost >= 0) face_costs_.push_back(reply->face_cost);
   if (face_costs_.size() > 9) face_costs_.pop_front();
   if (reply->frame_id == last_post_) {
-    tracker_->MergeTargets(reply->found);
+    tracker_->MergeTargets(reply->found, this->GetFaceLimit());
     EndSearch();
     return;
   }
@@ -173,8 +173,7 @@ auto TrackerTwoThread<R>::Handle(Message& message) -> std::unique_ptr<Reply> {
     const std::set<uint64_t> known = Ids(message.known);
     thread_tracker_->SetTargets(message.known);
     search_.Run(*message.frame, message.param, this->GetFaceLimit(), *thread_tracker_);
-    std::erase_if(thread_tracker_->GetTargets(),
-                  [&](const auto& target) { return known.count(target.id) && target.replaces.empty(); });
+    thread_tracker_->KeepFound(known);
   } else {
     const auto count = static_cast<int64_t>(thread_tracker_->GetTargetCount());
     const int64_t start = TimerNowMicros();

@@ -141,6 +141,10 @@ TEST(TrackerBasedAligner, FacesTakeTurns) {
   EXPECT_EQ(fitted(), (Ids{1, 2}));
   people.erase(2);
   EXPECT_EQ(fitted(), (Ids{0, 2}));
+  people.erase(3);
+  EXPECT_EQ(fitted(), Ids{0});
+  set(kvsdk::kPeriod, 3);
+  EXPECT_EQ(fitted(), Ids{0});  // it is always its turn
 }
 
 TEST(TrackerBasedAligner, TwoBoxesOnOneFaceBecomeOne) {

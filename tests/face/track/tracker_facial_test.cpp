@@ -134,6 +134,28 @@ TEST(TrackerTemplateFacial, FindsTargetsAgainThatHaveJumped) {
   EXPECT_EQ(world.Add({{108, 100, 128, 120}, {210, 110, 230, 130}}), 2);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 1, 3));
   EXPECT_THAT(world.Face(1), ElementsAre(108, 100, 128, 120));
+
+  // It can go back to one face only.
+  world.tracker->GetTargets()[1].in_doubt = true;
+  EXPECT_EQ(world.Add({{100, 100, 120, 120}, {116, 100, 136, 120}}), 2);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 1, 3, 4));
+  EXPECT_THAT(world.Face(1), ElementsAre(100, 100, 120, 120));
+}
+
+TEST(TrackerTemplateFacial, GivesAFaceThatWasFoundTooLateANewId) {
+  for (const bool lost : {false, true}) {
+    World world, search;
+    ASSERT_EQ(world.Add({{100, 100, 120, 120}}), 1);
+    world.tracker->GetTargets()[0].in_doubt = true;
+    TrackerTemplateFacial::Targets known = world.tracker->GetTargets();
+    search.tracker->SetTargets(known);
+    ASSERT_EQ(search.Add({{108, 100, 128, 120}}, 1), 1);
+    search.tracker->KeepFound({0});
+    if (lost) world.tracker->RemoveTargets({0});
+    world.tracker->MergeTargets(search.tracker->GetTargets(), 1);
+    EXPECT_THAT(world.Ids(), ElementsAre(lost ? 1 : 0));
+    EXPECT_THAT(world.Face(0), ElementsAre(108, 100, 128, 120));
+  }
 }
 
 TEST(TrackerTemplateFacial, StillFacesKeepTheirCropAndMovingOnesAreFollowed) {
@@ -288,23 +310,23 @@ TEST(TrackerBase, TakesOverTargetsAndKeepsIdsUnique) {
   };
   // On the held face; new; new although it lies on the one before.
   TrackerTemplateFacial::Targets incoming = {target(7, 104), target(5, 200), target(9, 202)};
-  tracker.MergeTargets(incoming);
+  tracker.MergeTargets(incoming, -1);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 5, 9));
-  incoming = {target(5, 214), target(6, 300)};
+  incoming = {target(10, 214), target(11, 104), target(12, 300), target(13, 400)};
   incoming[0].replaces = {5, 9};
-  incoming[1].replaces = {6};  // it has gone meanwhile
-  tracker.MergeTargets(incoming);
-  EXPECT_THAT(world.Ids(), ElementsAre(0, 9));  // the nearer one's
+  for (int i : {1, 2, 3}) incoming[i].replaces = {6};  // it has gone meanwhile: on a held face; new; one too many
+  tracker.MergeTargets(incoming, 3);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 9, 12));  // the nearer one's
   EXPECT_THAT(world.Face(1), ElementsAre(214, 100, 234, 120));
   incoming = {target(5, 200)};
-  tracker.MergeTargets(incoming);
+  tracker.MergeTargets(incoming, 4);
   tracker.RemoveTargets({5, 77});
-  EXPECT_THAT(world.Ids(), ElementsAre(0, 9));
-  EXPECT_EQ(world.Add({{300, 100, 320, 120}}), 1);
-  EXPECT_THAT(world.Ids(), ElementsAre(0, 9, 10));
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 9, 12));
+  EXPECT_EQ(world.Add({{400, 100, 420, 120}}), 1);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 9, 12, 13));
   TrackerTemplateFacial::Targets others = {target(2, 100)};
   tracker.SetTargets(others);
-  EXPECT_EQ(others.size(), 3u);
+  EXPECT_EQ(others.size(), 4u);
   EXPECT_EQ(world.Add({{300, 100, 320, 120}}), 1);
-  EXPECT_THAT(world.Ids(), ElementsAre(2, 11));
+  EXPECT_THAT(world.Ids(), ElementsAre(2, 14));
 }
