@@ -25,11 +25,13 @@ struct Grid {
 };
 
 // The first channels of a map over the grid. More behind them do no harm. A map of just these may have been reshaped
-// into a list, or into one with the channels below each other: the order is the same.
+// into a list, or into one with the channels below each other: the order is the same. A row that holds a whole
+// channel is a list, a shorter one lies on another grid.
 const float* ChannelsOver(const Grid& grid, const protector::ShadowBlob& map, int64_t channels) {
   const Grid own(map);
   const int64_t count = channels * grid.plane();
-  const bool reshaped = map.count == count && (own.width == grid.width || own.width == 1);
+  const bool is_list = own.width == 1 || (own.height == 1 && own.width >= grid.plane());
+  const bool reshaped = map.count == count && (own.width == grid.width || is_list);
   if (own != grid && !reshaped)
     throw core::CV_Common_Exception("network output \"" + map.name + "\" has another grid than its boxes", -4);
   return Floats(map, static_cast<size_t>(count));

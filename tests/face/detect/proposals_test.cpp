@@ -370,7 +370,8 @@ TEST(Proposals, MapsOfOtherShapes) {
   maps.Set(5, 4, 1, 0.9f, {0.25f, -0.5f, kLn2, 0});
   VostrelParameters params = OneLevel();
   params.rpn_output_orientation = true;
-  for (const std::array<int, 4>& scores : {std::array{1, 4, 15, 20}, {1, 2, 300, 1}, {1, 600, 1, 1}, {2, 1, 15, 20}})
+  for (const std::array<int, 4>& scores :
+       {std::array{1, 4, 15, 20}, {1, 2, 300, 1}, {1, 600, 1, 1}, {1, 2, 1, 300}, {1, 1, 1, 600}, {2, 1, 15, 20}})
     for (const std::array<int, 4>& deltas : {std::array{1, 5, 15, 20}, {2, 2, 15, 20}}) {
       const Outputs outputs = {Blob(deltas, maps.deltas), Blob(scores, maps.scores), Blob({1, 1, 60, 20})};
       const std::vector<DetectionRecord> faces = RpnPost(params, outputs, kSizes);
@@ -417,7 +418,7 @@ TEST(Proposals, BrokenPackages) {
   params.rpn_output_orientation = true;
   ExpectPackageError(
       [&] {
-        RpnPost(params, {maps.Deltas(), maps.Scores(), Blob({1, 16, 2, 3})}, same);
+        RpnPost(params, {maps.Deltas(), maps.Scores(), Blob({1, 8, 1, 12})}, same);
       },
       "orientations on a coarser grid");
   params = TwoLevels();
