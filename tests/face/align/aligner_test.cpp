@@ -268,19 +268,19 @@ TEST(AlignerOcclusion, EveryPixelFormatGivesTheSamePlanes) {
   World world;
   constexpr char kStandard[] = R"(,"normalize":"standard")";
   AlignerOcclusion colour(*world.Package(std::string(kHeads) + kStandard), 0);
-  AlignerOcclusion gray(*world.Package(std::string(kHeads) + kStandard, 1), 0);
+  AlignerOcclusion gray(*world.Package(std::string(kHeads) + kStandard, 1, 12), 0);
   TwoFaces faces;
   const auto shown = [&](int plane, int x) { return 255 * (world.Shown(0, plane, x, x) + 0.5f); };
   for (const auto& [format, pixel] : cases) {
     const Frame frame(format, pixel);
     const std::vector<cv_rect_t> over_the_edge = {{-10, -10, 10, 10}};  // outside lies mid-gray
-    colour.AlignBatch(&frame, over_the_edge, faces, 0);
+    colour.AlignRotatedRects(&frame, over_the_edge, {0}, faces);
     for (int plane = 0; const float expected : {10.f, 20.f, 200.f}) {
-      EXPECT_NEAR(shown(plane, 15), expected, 1e-3) << format;
+      EXPECT_NEAR(shown(plane, 11), expected, 1e-3) << format;
       EXPECT_NEAR(shown(plane++, 0), 127, 1e-3) << format;
     }
-    gray.AlignRotatedRects(&frame, over_the_edge, {0}, faces);
-    EXPECT_NEAR(shown(0, 15), 0.114 * 10 + 0.587 * 20 + 0.299 * 200, 1) << format;
+    gray.AlignBatch(&frame, over_the_edge, faces, 0);
+    EXPECT_NEAR(shown(0, 11), 0.114 * 10 + 0.587 * 20 + 0.299 * 200, 1) << format;
     EXPECT_NEAR(shown(0, 0), 127, 1) << format;
   }
 }
