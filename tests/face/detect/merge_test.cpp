@@ -101,7 +101,7 @@ TEST(MergeDetections, ManyFacesInARegion) {
   EXPECT_THAT(Scene().Merge({face(110, 110, 30), face(150, 110, 30), face(200, 110, 120)}, {kRegion}), ElementsAre(2));
   EXPECT_THAT(Scene().Merge({face(110, 110, 50), face(170, 110, 50), face(230, 110, 50)}, {kRegion}), IsEmpty());
   EXPECT_THAT(Scene().Merge(
-                  {face(110, 110, 50), face(170, 112, 50), face(230, 380, 50), face(290, 110, 50), face(350, 110, 50)},
+                  {face(110, 110, 50), face(170, 150, 50), face(230, 390, 50), face(290, 150, 50), face(350, 150, 50)},
                   {kRegion}),
               ElementsAre(2));
   // Another one lies as far above.
