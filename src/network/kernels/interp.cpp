@@ -92,7 +92,7 @@ template <int kFloats>
 void InterpBilinear(const float* in, int64_t planes, int h, int w, int out_h, int out_w, Fit fit, float* scratch,
                     float* out) {
   const int64_t in_row = int64_t{kFloats} * w, out_row = int64_t{kFloats} * out_w;
-  if (h == out_h && w == out_w) {
+  if (h == out_h && w == out_w && fit != Fit::kDouble) {
     std::copy_n(in, planes * h * in_row, out);
     return;
   }

@@ -517,6 +517,7 @@ const KernelCase kPooling[] = {
     {"interp", {kOdd}, "6 11 0", Interp(kernels::Fit::kEdges, 6, 11)},
     {"interp", {kOdd, {1, 1, 2, 3}}, "0 0 0", Interp(kernels::Fit::kEdges, 2, 3)},
     {"interp", {kOdd, {1, 1, 5, 14}}, "0 0 2", Interp(kernels::Fit::kDouble, 5, 14)},
+    {"interp", {kOdd}, "3 7 2", Interp(kernels::Fit::kDouble, 3, 7)},
     {"interp", {kOdd}, "9 4 1", Interp(kernels::Fit::kCorners, 9, 4)},
     {"pooling.max_f2s2_pooling", {kWide}, "2 2 0 0 2 2 0 0", Pool(kMax, {{2, 2}, {2, 2}}, {3, 4})},
     {"pooling.max_f3s1_pooling", {kWide}, "3 3 2 1 1 1 0 0", Pool(kMax, {{3, 3}, {1, 1}, {2, 1}}, {8, 9})},
