@@ -607,11 +607,11 @@ const KernelCase kStatistics[] = {
      Fold("0111", 99, [](float a, float x) { return std::min(a, x); }),
      {1, 2, 3, 6, 5, 4}},
     {"softmax", {kOdd}, "0", Relate("0111", Softmax)},
-    {"softmax", {{2, 5, 1, 1}}, "1", Relate("0100", Softmax)},
+    {"softmax", {{6, 5, 1, 1}}, "1", Relate("0100", Softmax)},
     {"softmax", {kOdd}, "2", Relate("0010", Softmax)},
     {"softmax", {kOdd}, "3", Relate("0001", Softmax)},
     {"topksoftmax",
-     {{2, 5, 3, 1}},
+     {{6, 5, 3, 1}},
      "1 2",
      Relate("0111",
             [](float x, std::vector<float> v) -> double {
