@@ -160,8 +160,7 @@ void Check(const Member& member, const ConvShape& s, Numbers& numbers) {
                       scratch.data(), out.data()};
   const bool special = (s.kernel_h == 3 || s.kernel_h == 5) && s.stride_h < 3 && s.stride_w == s.stride_h;
   if (&member.row == &kConvDirect && s.border == kMirroredBorder && !special) {
-    EXPECT_EQ(member.row.run[s.border][s.activation](s, data), kRejectedValue);
-    EXPECT_TRUE(std::isnan(out[0]));
+    EXPECT_EQ(member.row.Find(s), nullptr);
     return;
   }
   for (kernels::CoreForm core : {kernels::kOutOfOrder, kernels::kCortexA53, kernels::kCortexA55}) {  // the same bits
@@ -195,7 +194,7 @@ TEST(Convolution, EveryMemberEqualsTheDefinition) {
       for (const Member& member : kMembers) {
         SCOPED_TRACE(std::string(member.name) + ": " + c.name);
         std::copy_n(member.tuning.data(), 4, s.tuning);
-        if (!member.row.fits(s) || (member.row.dilation == Dilation::kNone && c.dilation.h > 1)) continue;
+        if (!member.row.Takes(s)) continue;
         for (s.activation = 0; s.activation < 3; ++s.activation)
           if (member.row.run[s.border][s.activation]) Check(member, s, numbers);
       }
@@ -204,14 +203,31 @@ TEST(Convolution, EveryMemberEqualsTheDefinition) {
   kernels::SetCoreForm(kernels::kUnknownCore);
 }
 
+// By the compiler, and in a container of a stranger by the run.
 TEST(Convolution, WhatAMemberCannotComputeIsRefused) {
-  for (const char* options : {"act=relu6 algo=directconv", "act=relu6 algo=depthwise g=4",
-                              "act=relu6 algo=winograd.b4f3", "pad=reflect algo=tilegemm"}) {
-    Network network(std::string("input x 1 4 8 8\nconv y x k=3 p=1 out=4 w=const:1 b=const:1 ") + options +
-                    "\noutput y\n");
+  const struct {
+    const char *member, *options, *words;
+  } kCases[] = {
+      {"directconv", "k=3 p=1 act=relu6", "3 3 1 1 1 1 1 2 1 1 0 4 0 4 8 16"},
+      {"directconv", "k=3,5 p=1,2 pad=reflect", "3 5 1 2 1 1 1 0 1 1 1 4 0 4 8 16"},
+      {"depthwise", "k=3 p=1 g=4 act=relu6", "3 3 1 1 1 1 4 2 1 1 0 4 0"},
+      {"winograd.b4f3", "k=3 p=1 act=relu6", "3 3 1 1 1 1 1 2 1 1 0 4 0 10 10 4 4"},
+      {"tilegemm", "k=3 p=1 pad=reflect", "3 3 1 1 1 1 1 0 1 1 1 4 0 8 50 4"},
+  };
+  const std::string input = "input x 1 4 8 8\n", output = "\noutput y";
+  const WeightMap ones = {{"ones", std::vector<float>(4 * 4 * 15, 1)}};
+  for (const auto& [member, options, words] : kCases) {
+    std::string error;
+    const std::string text = input + "conv y x out=4 w=const:1 b=const:1 algo=" + member + " " + options + output;
+    EXPECT_TRUE(CompileNetwork(text, {}, false, &error).empty()) << text;
+    EXPECT_EQ(error, "line 2: " + std::string(member) + " cannot compute this");
+
+    Network network(
+        input + "kernel VRK3.arm64.fp32.convolution." + member + " y x words: " + words + " c:ones c:ones 1" + output,
+        ones);
     LogLines log;
-    EXPECT_EQ(network.Run(), kRejectedValue) << options;
-    EXPECT_EQ(network.Out("y"), std::vector<float>(256)) << options;
+    EXPECT_EQ(network.Run(), kRejectedValue) << text;
+    EXPECT_EQ(network.Out("y"), std::vector<float>(256)) << text;
   }
 }
 

@@ -441,6 +441,8 @@ TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {
       {"input a 1 2 4 4\nconv b a k=1 out=2 w=w b=const:0\n", "line 2: w has 3 values, not 4"},
       {"input a 1 2 4 4\nconv b a k=1 out=2 w=const:1 b=const:0 q=1\n", "line 2: unknown: q="},
       {"input a 1 2 4 4\nconv b a k=5 out=2 w=const:1 b=const:0\n", nullptr},
+      {"input a 1 2 4 4\nconv b a k=2 p=1 pad=reflect out=2 w=const:1 b=const:0\n",
+       "line 2: no convolution kernel can compute this"},
       {"input a 1 2 1 1\nconv b a k=3 out=2 w=const:1 b=const:0 algo=winograd.b4f3\n", nullptr},
       {"input a 1 2 4 4\n", "line 1: bad counts"},
   };

@@ -10,27 +10,16 @@ namespace {
 
 using Tuning = std::vector<int32_t>;
 
-bool HasKernel(const ConvShape& s, int side) { return s.kernel_h == side && s.kernel_w == side; }
-bool HasStride(const ConvShape& s, int stride) { return s.stride_h == stride && s.stride_w == stride; }
-bool IsPlainWindow(const ConvShape& s) { return s.dilation_h == 1 && s.dilation_w == 1 && s.activation != kRelu6; }
-
-bool DepthwiseSuits(const ConvShape& s) {
-  return s.group == s.c && s.group == s.outputs && IsPlainWindow(s) && s.border == kZeroBorder;
-}
-bool GemmDirectSuits(const ConvShape& s) {
-  return HasKernel(s, 1) && HasStride(s, 1) && s.pad_h == 0 && s.pad_w == 0 && s.group == 1;
-}
+// What a member can compute, its own row tells. Among several that can, these make the choice.
+bool HasZeroBorder(const ConvShape& s) { return s.border == kZeroBorder; }
+bool IsPlainWindow(const ConvShape& s) { return HasZeroBorder(s) && s.dilation_h == 1 && s.dilation_w == 1; }
+bool IsMirrored(const ConvShape& s) { return s.border == kMirroredBorder; }
+bool HasOneGroup(const ConvShape& s) { return s.group == 1; }
 // Winograd wins over the other ways wherever its tiles are mostly filled.
 template <int kLeast>  // output rows and columns
-bool WinogradSuits(const ConvShape& s) {
-  return HasKernel(s, 3) && HasStride(s, 1) && IsPlainWindow(s) && s.group == 1 && std::min(s.c, s.outputs) >= 3 &&
-         std::min(s.out_h, s.out_w) >= kLeast;
+bool FillsTiles(const ConvShape& s) {
+  return std::min(s.c, s.outputs) >= 3 && std::min(s.out_h, s.out_w) >= kLeast;
 }
-bool DirectSuits(const ConvShape& s) {
-  return s.border == kMirroredBorder && (HasKernel(s, 3) || HasKernel(s, 5)) && (HasStride(s, 1) || HasStride(s, 2)) &&
-         IsPlainWindow(s);
-}
-bool GemmSuits(const ConvShape& s) { return s.border == kZeroBorder; }
 
 int32_t R4(int32_t x) { return base::RoundUp(x, 4); }
 
@@ -56,39 +45,42 @@ Tuning TuneWinogradRows(const ConvShape& s) {
 }
 
 struct Algorithm {
-  const char* member;
+  const char* name;
+  const ConvMember& member;
   bool (*suits)(const ConvShape&);  // null: only when it is named
   Tuning (*tuning)(const ConvShape&);
 };
 
 constexpr Algorithm kAlgorithms[] = {
     // the first that suits
-    {"depthwise", DepthwiseSuits, NoTuning},
-    {"gemmdirect", GemmDirectSuits, NoTuning},
-    {"winograd.b6f3", WinogradSuits<24>, TuneWinogradRows<6>},
-    {"winograd.b4f3", WinogradSuits<5>, TuneWinogradRows<4>},
-    {"directconv", DirectSuits, TuneDirect},
-    {"gemm", GemmSuits, TuneGemm},
-    {"tilegemm", nullptr, TuneTileGemm<50>},
-    {"tilegemm.cto4c", nullptr, TuneTileGemm<48>},
-    {"directconv.cto4c", nullptr, TuneDirect},
-    {"winograd.b2f3", nullptr, TuneWinograd<18>},
-    {"winograd.b2f5", nullptr, TuneWinograd<20>},
-    {"winograd.b2f5s2", nullptr, TuneWinograd<35>},
-    {"winograd.b3f2", nullptr, TuneWinograd<25>},
-    {"winograd.b4f5", nullptr, TuneWinograd<36>},
-    {"winograd.b7f3", nullptr, TuneWinograd<58>},
+    {"depthwise", kConvDepthwise, IsPlainWindow, NoTuning},
+    {"gemmdirect", kConvGemmDirect, HasOneGroup, NoTuning},
+    {"winograd.b6f3", kConvWinogradB6F3, FillsTiles<24>, TuneWinogradRows<6>},
+    {"winograd.b4f3", kConvWinogradB4F3, FillsTiles<5>, TuneWinogradRows<4>},
+    {"directconv", kConvDirect, IsMirrored, TuneDirect},
+    {"gemm", kConvGemm, HasZeroBorder, TuneGemm},
+    {"tilegemm", kConvTileGemm, nullptr, TuneTileGemm<50>},
+    {"tilegemm.cto4c", kConvTileGemmCto4c, nullptr, TuneTileGemm<48>},
+    {"directconv.cto4c", kConvDirectCto4c, nullptr, TuneDirect},
+    {"winograd.b2f3", kConvWinogradB2F3, nullptr, TuneWinograd<18>},
+    {"winograd.b2f5", kConvWinogradB2F5, nullptr, TuneWinograd<20>},
+    {"winograd.b2f5s2", kConvWinogradB2F5S2, nullptr, TuneWinograd<35>},
+    {"winograd.b3f2", kConvWinogradB3F2, nullptr, TuneWinograd<25>},
+    {"winograd.b4f5", kConvWinogradB4F5, nullptr, TuneWinograd<36>},
+    {"winograd.b7f3", kConvWinogradB7F3, nullptr, TuneWinograd<58>},
 };
 
 }  // namespace
 
-ConvChoice ChooseConvolution(const ConvShape& shape, std::string_view member) {
-  const auto* row = std::ranges::find_if(kAlgorithms, [&](const Algorithm& row) {
-    return member.empty() ? row.suits && row.suits(shape) : row.member == member;
-  });
-  if (row == std::end(kAlgorithms)) return {};
-  const Tuning tuning = row->tuning(shape);
-  return {std::string("VRK3.arm64.fp32.convolution.") + row->member, {tuning.begin(), tuning.end()}};
+ConvChoice ChooseConvolution(ConvShape shape, std::string_view name) {
+  for (const Algorithm& row : kAlgorithms) {
+    if (name.empty() ? !row.suits || !row.suits(shape) : row.name != name) continue;
+    const Tuning tuning = row.tuning(shape);
+    std::ranges::copy(tuning, shape.tuning);
+    if (row.member.Takes(shape) && row.member.Find(shape))
+      return {std::string("VRK3.arm64.fp32.convolution.") + row.name, {tuning.begin(), tuning.end()}};
+  }
+  return {};
 }
 
 }  // namespace vrk

@@ -14,7 +14,7 @@ struct ConvChoice {
   std::vector<uint32_t> tuning;  // its own parameter words
 };
 
-// `member` is a name from the table or empty: then the first that suits. Empty type: none does.
-ConvChoice ChooseConvolution(const ConvShape& shape, std::string_view member);
+// `name` is one of a member or empty: then the first that suits. Empty type: none can compute it.
+ConvChoice ChooseConvolution(ConvShape shape, std::string_view name);
 
 }  // namespace vrk

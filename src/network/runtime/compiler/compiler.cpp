@@ -225,8 +225,10 @@ class Compiler {
     s.out_w = (s.w + 2 * int64_t{s.pad_w} - s.kernel_w) / s.stride_w + 1;
     const uint32_t weights = Constant(line.Option("w"), {s.outputs, s.GroupInputs(), s.kernel_h, s.kernel_w});
     const uint32_t bias = Constant(line.Option("b"), {s.outputs});
-    const ConvChoice choice = ChooseConvolution(s, line.Option("algo", ""));
-    if (choice.type.empty()) throw CompileError{"no convolution kernel computes this"};
+    const std::string algorithm = line.Option("algo", "");
+    const ConvChoice choice = ChooseConvolution(s, algorithm);
+    if (choice.type.empty())
+      throw CompileError{(algorithm.empty() ? "no convolution kernel can" : algorithm + " cannot") + " compute this"};
     std::vector<uint32_t> words = WindowWords(s, choice.tuning, weights, bias);
     words.push_back(1);  // raw weights
     AddKernel(choice.type, {name}, {input}, words);

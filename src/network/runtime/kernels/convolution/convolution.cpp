@@ -24,6 +24,7 @@ constexpr ConvMember kConvDirect = {
     .scratch_bytes = DirectConvScratchSize,
     .border_word = BorderWord::kRead,
     .run = {{DirectConvForward, DirectConvForwardRelu}, {DirectConvForwardReflect, DirectConvForwardReflectRelu}},
+    .mirrors = DirectConvMirrors,
 };
 constexpr ConvMember kConvDirectCto4c = {
     .tuning_words = 3,
@@ -103,6 +104,17 @@ constexpr ConvMember kDeconvWithGroup = {
     .bias_optional = true,
 };
 
+bool ConvMember::Takes(const ConvShape& s) const {
+  const bool dilated = (s.kernel_h > 1 && s.dilation_h > 1) || (s.kernel_w > 1 && s.dilation_w > 1);
+  return fits(s) && (dilation == Dilation::kAny || !dilated);
+}
+
+ConvRun ConvMember::Find(const ConvShape& s) const {
+  const uint32_t border = border_word == BorderWord::kRead ? s.border : kZeroBorder, activation = s.activation;
+  if (border > kMirroredBorder || activation > kRelu6) return nullptr;
+  return border == kMirroredBorder && mirrors && !mirrors(s) ? nullptr : run[border][activation];
+}
+
 int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
   // Behind the common words: tuning words, the indices of weights and bias, and perhaps whether the weights are raw.
   constexpr uint32_t kTuningAt = sizeof(ConvWords) / 4;
@@ -125,9 +137,6 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
     if (distance < 0 || distance >= 1 << 15) return kInvalidData;
   s.c = static_cast<int32_t>(Input().dims[1]);
   if (s.c % s.group || s.outputs % s.group) return kInvalidData;
-  if (member_.dilation == Dilation::kNone &&
-      ((s.kernel_h > 1 && s.dilation_h > 1) || (s.kernel_w > 1 && s.dilation_w > 1)))
-    return kInvalidData;
 
   const bool arena = member_.place == Place::kArena;
   const uint32_t bias = words[bias_at];
@@ -139,7 +148,7 @@ int ConvKernel::Init(const uint32_t* words, uint32_t bytes) {
     raw_count *= factor;
     if (raw_count > kMaxElements) return kInvalidData;
   }
-  if (!member_.fits(s) || (!no_bias && stored_bias_.count < uint32_t(s.outputs))) return kInvalidData;
+  if (!member_.Takes(s) || (!no_bias && stored_bias_.count < uint32_t(s.outputs))) return kInvalidData;
   const auto stored_bytes = member_.stored.bytes ? member_.stored.bytes : member_.weight_bytes;
   if (stored_weights_.count * 4ull < (raw_weights_ ? 4ull * raw_count : stored_bytes(s))) return kInvalidData;
   if (arena) {
@@ -194,9 +203,7 @@ int ConvKernel::Prepare() {
 }
 
 int ConvKernel::Execute() {
-  const uint32_t border = member_.border_word == BorderWord::kRead ? shape_.border : kZeroBorder,
-                 activation = shape_.activation;
-  const ConvRun run = border < 2 && activation < 3 ? member_.run[border][activation] : nullptr;
+  const ConvRun run = member_.Find(shape_);
   return run ? run(shape_, {Input().Data(), weights_, bias_, Scratch(), Output().Data()}) : kRejectedValue;
 }
 

@@ -86,12 +86,16 @@ struct ConvMember {
   uint64_t (*scratch_bytes)(const ConvShape&) = nullptr;            // null: none
   BorderWord border_word = BorderWord::kUnread;                     // unread: always zeros
   ConvRun run[2][3];  // by border and activation; null: the member cannot compute it
+  bool (*mirrors)(const ConvShape&) = nullptr;  // whether the border can be mirrored; null: as `run` says
   StoredWeights stored = {};
   // Transposed convolutions: the output is what a convolution would read. Raw weights: input, output of the group, row,
   // column. Nothing behind the indices says whether they are raw.
   enum : uint8_t { kForward, kTransposedRaw, kTransposedPacked } direction = kForward;
   bool bias_optional = false;                                                         // index ~0: none
   void (*run_and_add)(const ConvShape&, const ConvData&, const Addition&) = nullptr;  // in place of an activation
+
+  bool Takes(const ConvShape&) const;    // whether it fits, also with its dilation
+  ConvRun Find(const ConvShape&) const;  // null: the member cannot compute this border or activation
 };
 
 class ConvKernel final : public RuntimeKernel {

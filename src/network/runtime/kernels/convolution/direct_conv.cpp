@@ -82,7 +82,6 @@ template <bool kPlain, Border kBorder, bool kRelu>
 int Forward(const ConvShape& s, const ConvData& data) {
   constexpr int kLanes = kPlain ? 1 : 4;  // input channels that lie together
   const Kernel *const eight = Find(s, kPlain, 8), *const four = Find(s, kPlain, 4);
-  if (!eight && kBorder == kMirroredBorder) return kRejectedValue;
   const int64_t depth = Depth(s, kPlain), taps = s.Taps(), outputs = s.GroupOutputs();
   const int64_t all_rows = eight ? base::RoundUp(s.out_h, 2) : s.out_h, all_cols = base::RoundUp(s.out_w, 4);
 
@@ -159,6 +158,7 @@ uint64_t ScratchSize(const ConvShape& s, bool plain) {  // of the largest tile
 bool DirectConvFits(const ConvShape& s) {
   return s.Tile().channels % 4 == 0 && s.Tile().cols % 4 == 0 && (s.Tile().rows % 2 == 0 || !Find(s, false, 8));
 }
+bool DirectConvMirrors(const ConvShape& s) { return Find(s, false, 8); }
 uint64_t DirectConvWeightSize(const ConvShape& s) { return WeightSize(s, false); }
 void DirectConvPackWeights(const ConvShape& s, const float* raw, float* packed) { PackWeights(s, false, raw, packed); }
 uint64_t DirectConvScratchSize(const ConvShape& s) { return ScratchSize(s, false); }

@@ -7,6 +7,7 @@
 namespace vrk {
 
 bool DirectConvFits(const ConvShape& s);
+bool DirectConvMirrors(const ConvShape& s);
 uint64_t DirectConvWeightSize(const ConvShape& s);
 void DirectConvPackWeights(const ConvShape& s, const float* raw, float* packed);
 uint64_t DirectConvScratchSize(const ConvShape& s);
