@@ -1,4 +1,6 @@
-// What the pixel formats are made of. Everything that depends on a format reads this table.
+// What the pixel formats are made of. A new one gets a row here, and its place in the lists of what each engine can
+// resize, move, blur and convert: the tables at the end of fast_engine.cpp, internal_geometry.cpp, internal_colour.cpp
+// and portable_engine.cpp.
 #pragma once
 
 #include <array>
@@ -58,7 +60,7 @@ inline constexpr auto kFormats = [] {
 
 // PIX_FMT_NONE and unknown values give a row without channels.
 constexpr const FormatInfo& InfoOf(PixelFormat format) {
-  return kFormats[format > PIX_FMT_NONE && format <= PIX_FMT_UYVY ? format : PIX_FMT_NONE];
+  return kFormats[static_cast<size_t>(format) < kFormats.size() ? format : PIX_FMT_NONE];
 }
 
 // Bytes from pixel to pixel, in a plane of the planar formats.

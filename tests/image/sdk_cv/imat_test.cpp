@@ -9,6 +9,7 @@
 
 #include "base/check.h"
 #include "image/sdk_cv/engine.h"
+#include "image/sdk_cv/formats.h"
 #include "image/sdk_cv/operations.h"
 
 namespace sdk_cv {
@@ -44,7 +45,7 @@ TEST(IMat, TakesItsShapeFromTheFormat) {
 
 TEST(IMat, RefusesWhatCannotBeAnImage) {
   uint8_t pixel = 0;
-  EXPECT_THROW(IMat(DEV_CPU, 1, 4, 4, PIX_FMT_NONE), std::invalid_argument);
+  EXPECT_THROW(IMat(DEV_CPU, 1, 4, 4, static_cast<PixelFormat>(kFormats.size())), std::invalid_argument);
   EXPECT_THROW(IMat(DEV_CPU, 1, 5, 4, PIX_FMT_NV21), std::invalid_argument);
   EXPECT_THROW(IMat(DEV_CPU, 1, 4, -4, PIX_FMT_GRAY8), base::ImageError);
   EXPECT_THROW(IMat(DEV_CPU, 0, 4, 4, PIX_FMT_GRAY8), base::ImageError);
