@@ -12,6 +12,7 @@ include_directories(SYSTEM ${sources}/protobuf/src ${sources}/include ${sources}
 file(STRINGS ${sources}/protobuf/cmake/libprotobuf-lite.cmake lite REGEX "\\.cc$")
 list(TRANSFORM lite REPLACE ".*}" ${sources}/protobuf)
 file(GLOB zlib ${sources}/zlib/*.c)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${sources}/fetch_sources)  # a fetch may bring new files
 add_library(cvface_third_party STATIC ${lite} ${zlib} ${sources}/include/libsvm/svm.cpp)
 target_compile_options(cvface_third_party PRIVATE -w -Os)
 target_link_libraries(cvface_dependencies INTERFACE cvface_third_party)
