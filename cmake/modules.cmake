@@ -72,6 +72,7 @@ function(cvface_test name)
       return()
     endif()
   endif()
-  add_test(NAME ${name} COMMAND test_${name} --gtest_filter=${filter} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
+  add_test(NAME ${name} COMMAND test_${name} --gtest_brief=1 --gtest_filter=${filter}
+           WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
   set_tests_properties(${name} PROPERTIES TIMEOUT 600 COST "${cost}")
 endfunction()
