@@ -113,7 +113,7 @@ bool TargetList<R>::IsFollowed(const std::vector<cv_rect_t>& found, const cv_rec
   constexpr float kTouched = 0.3f;  // a jump ends near the face, and covers at least this much of the smaller box
   constexpr float kInside = 0.6f;   // a target in a part of the face lies in it with most of its box ...
   constexpr float kLarger = 1.6f;   // ... and the face is this much larger; boxes of one face differ by less
-  // But 21 landmarks leave out forehead and cheeks, and cover less than the box that a search finds.
+  // But 21 landmarks have no contour, and cover less than the box that a search finds.
   const int points = GetPointsCount();
   const float larger = points > 0 && points <= 21 ? 1.5f * kLarger : kLarger;
 
