@@ -33,7 +33,7 @@ class Constants {
  public:
   void Add(const StoredConstant& stored) { entries_.push_back({stored, {}, false}); }
 
-  // Decodes at the first request. Null and 0 for an unknown index or a damaged entry; then `refusal` says why.
+  // Decodes at the first request. Null and 0 for an unknown index or a damaged entry; `refusal` says what is damaged.
   ConstantView Get(uint64_t index, bool lasting, std::string* refusal);
 
   // Frees what has no lasting user and forgets the stored bytes.

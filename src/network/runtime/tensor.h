@@ -14,7 +14,7 @@ namespace vrk {
 enum Status : int {
   kOk = 0,
   kNoMemory = -1,
-  kInvalidData = -4,     // bad argument, and everything that loading refuses
+  kInvalidData = -4,     // bad argument, container, parameters or constants
   kRejectedValue = -10,  // unknown option, or a parameter value that a kernel cannot compute
   kBadShape = -11,       // empty shapes, or inputs that do not fit together
 };

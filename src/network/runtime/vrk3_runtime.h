@@ -46,7 +46,7 @@ class VRK3Runtime {
   int Output(size_t i, TensorInfo* info) const;
   // Persistent tensors: inputs, outputs, those that the network keeps, and those marked read-write.
   int Find(const std::string& name, TensorInfo* info) const;
-  int MarkReadWrite(const std::string& name);  // any tensor; memory is planned again at once
+  int MarkReadWrite(const std::string& name);  // any tensor; unless it is persistent already, all values start at 0
 
   // One shape per input. Equal shapes change nothing; otherwise all values start at 0. After a failure the old shapes
   // are back.
@@ -58,8 +58,8 @@ class VRK3Runtime {
   int CopyOut(const std::string& name, int element_type, void* data, size_t elements);
 
   int Run();
-  // Runs the layers between the starts and the ends, both included. A layer is named by any of its outputs. What they
-  // read from outside the range must be persistent. Nothing runs when either list is empty.
+  // Runs the layers on the ways from a start to an end, both included. A layer is named by any of its outputs. What
+  // they read from outside the range must be persistent. Nothing runs when either list is empty.
   int RunRange(const std::vector<std::string>& starts, const std::vector<std::string>& ends);
 
   // Frees the memory of all activations; the next copy or run plans it again, from zeros.

@@ -351,8 +351,10 @@ TEST(Runtime, Directives) {
       {"input a 1 1 2 3\nconv b a k=1,3 p=0,1 out=1 w=const:1 b=const:-2.5 act=relu", {0, 0.5, 0, 0, 0.5, 0}},
       {"input a 1 1 2 5\nconv b a k=2,3 d=1,2 out=1 w=const:1 b=const:0", {6}},
       {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect out=1 w=const:1 b=const:0", {9, 9, 9, 9}},
-      {"input a 1 1 2 2\nconv b a k=3 p=1 pad=reflect algo=gemm out=1 w=const:1 b=const:0",
-       {4, 4, 4, 4}},  // that kernel knows no mirror
+      {"input a 1 1 1 2\nconv b a k=1 pad=reflect out=1 w=const:1 b=const:0", {1, 1}},
+      {"input a 1 1 1 2\nkernel VRK3.arm64.fp32.convolution.gemm b a "
+       "words: 1 2 0 1 1 1 1 0 1 1 1 1 0 4 50 8 c:weights c:weights 1",
+       {-1, 1, 4}},  // that kernel pads with zeros, whatever the word for the border says
       {"input a 1 2 1 1\nconv b a k=1 g=2 out=2 w=weights b=const:6 act=relu6", {6, 3}},
       {"input a 1 1 2 2\ndeconv b a k=3 s=1 out=1 w=const:1 b=const:0",
        {1, 2, 2, 1, 2, 4, 4, 2, 2, 4, 4, 2, 1, 2, 2, 1}},
@@ -431,6 +433,7 @@ TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {
   struct Case {
     const char* text;
     const char* error;
+    bool half = false;
   };
   const Case cases[] = {
       {"input a 1 3 4 4\nfrob a\n", "line 2: unknown directive frob"},
@@ -443,12 +446,18 @@ TEST(Runtime, ErrorsOfTheCompilerNameTheLine) {
       {"input a 1 2 4 4\nconv b a k=5 out=2 w=const:1 b=const:0\n", nullptr},
       {"input a 1 2 4 4\nconv b a k=2 p=1 pad=reflect out=2 w=const:1 b=const:0\n",
        "line 2: no convolution kernel can compute this"},
+      {"input a 1 2 4 4\nconv b a k=3 p=0,1 pad=reflect out=2 w=const:1 b=const:0 algo=gemm\n",
+       "line 2: gemm pads with zeros only"},
       {"input a 1 2 1 1\nconv b a k=3 out=2 w=const:1 b=const:0 algo=winograd.b4f3\n", nullptr},
-      {"input a 1 2 4 4\n", "line 1: bad counts"},
+      {"input a 1 1 1 1\nfc b a out=1 w=const:-70000 b=const:0\noutput b\n",
+       "line 2: too large for a half float: -70000.000000", true},
+      {"input a 1 2 4 4\nkernel VRK3.fp32.relu b a\noutput b\noutput a b\nkeep b\n", "line 4: output named twice: b"},
+      {"input a 1 2 4 4\n", "missing: an output"},  // in no line
+      {"input a 1 2 4 4\noutput a\n", "missing: a layer"},
   };
-  for (const auto& [text, expected] : cases) {
+  for (const auto& [text, expected, half] : cases) {
     std::string error;
-    EXPECT_TRUE(CompileNetwork(text, {{"w", {1, 2, 3}}}, false, &error).empty()) << text;
+    EXPECT_TRUE(CompileNetwork(text, {{"w", {1, 2, 3}}}, half, &error).empty()) << text;
     if (expected)
       EXPECT_EQ(error, expected);
     else

@@ -1,6 +1,6 @@
 // Every hand-written ARMv8 kernel, by family. They are leaves: no checks, no memory of their own, no state. All data
-// are floats; the caller keeps the conditions on the counts. A form named _first writes its output, the others add to
-// it.
+// are floats; the caller keeps the conditions on the counts. Where one form is named _first, it writes its output, and
+// the others add to it.
 #pragma once
 
 #include <cstdint>
@@ -159,10 +159,10 @@ using DsconvDenseKernelFn = void(const float* in, int64_t rows, int64_t cols, co
                                  float* out);
 CVFACE_EXPORT DsconvDenseKernelFn dsconv_kernel_armv8_f3s1_o4, dsconv_kernel_armv8_f3s2_o4;
 
-// Direct convolutions of a tile whose input holds its border: they add to `out`. Strides and steps are in bytes. The
-// input has planes of 4 channels, with _cto4c of 1 channel; out8 writes groups of 4 columns (dst2x2: of 2), first their
-// channels 0 to 3, then 4 to 7. plane_step leads from the last input row of a pass to the next plane, for blocked input
-// and 4 columns less 64 bytes times the stride.
+// Direct convolutions of a tile whose input holds its border: they add to `out`, and never read `bias`. Strides and
+// steps are in bytes. The input has planes of 4 channels, with _cto4c of 1 channel; out8 writes groups of 4 columns
+// (dst2x2: of 2), first their channels 0 to 3, then 4 to 7. plane_step leads from the last input row of a pass to the
+// next plane, for blocked input and 4 columns less 64 bytes times the stride.
 using DirectConvFn = void(const float* in, int64_t rows, int64_t cols, int64_t in_stride, int64_t out_stride,
                           int64_t plane_step, int64_t channels, const float* weights, const float* bias, float* out);
 CVFACE_EXPORT DirectConvFn direct_conv_kernel_armv8_flt3x3_dst2x4_out8, direct_conv_kernel_armv8_flt3x3_dst2x4_out8_a53,

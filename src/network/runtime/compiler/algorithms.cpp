@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
+#include "network/runtime/compiler/line.h"
 #include "network/runtime/kernels/convolution/gemm_conv.h"
 
 namespace vrk {
@@ -77,10 +78,12 @@ ConvChoice ChooseConvolution(ConvShape shape, std::string_view name) {
     if (name.empty() ? !row.suits || !row.suits(shape) : row.name != name) continue;
     const Tuning tuning = row.tuning(shape);
     std::ranges::copy(tuning, shape.tuning);
-    if (row.member.Takes(shape) && row.member.Find(shape))
-      return {std::string("VRK3.arm64.fp32.convolution.") + row.name, {tuning.begin(), tuning.end()}};
+    if (!row.member.Takes(shape) || !row.member.Find(shape)) continue;
+    if (IsMirrored(shape) && (shape.pad_h || shape.pad_w) && row.member.border_word == BorderWord::kUnread)
+      throw CompileError{std::string(row.name) + " pads with zeros only"};
+    return {std::string("VRK3.arm64.fp32.convolution.") + row.name, {tuning.begin(), tuning.end()}};
   }
-  return {};
+  throw CompileError{(name.empty() ? "no convolution kernel can" : std::string(name) + " cannot") + " compute this"};
 }
 
 }  // namespace vrk

@@ -14,7 +14,7 @@ struct ConvChoice {
   std::vector<uint32_t> tuning;  // its own parameter words
 };
 
-// `name` is one of a member or empty: then the first that suits. Empty type: none can compute it.
+// `name` is one of a member or empty: then the first that suits. Throws CompileError when none can compute it.
 ConvChoice ChooseConvolution(ConvShape shape, std::string_view name);
 
 }  // namespace vrk

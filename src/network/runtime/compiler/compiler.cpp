@@ -38,6 +38,8 @@ class Compiler {
 
   // The container, after it has been loaded once.
   std::vector<uint8_t> Finish() {
+    if (network_.outputs.empty()) throw CompileError{"missing: an output"};
+    if (network_.kernels.empty()) throw CompileError{"missing: a layer"};
     network_.tensors.clear();
     for (const RuntimeTensor& tensor : shapes_.tensors()) network_.tensors.push_back(tensor);
     std::vector<uint8_t> bytes = WriteContainer(network_);
@@ -83,10 +85,14 @@ class Compiler {
   uint32_t AddConstant(const std::vector<float>& floats) {
     if (floats.empty() || floats.size() > kMaxElements) throw CompileError{"an array that is empty or too long"};
     std::string bytes(floats.size() * (half_ ? 2 : 4), '\0');
-    if (half_)
+    if (half_) {
+      for (float value : floats)
+        if (std::isfinite(value) && std::abs(value) >= 65520)  // would be rounded to infinity
+          throw CompileError{"too large for a half float: " + std::to_string(value)};
       FloatArrayToHalf(floats.data(), reinterpret_cast<uint16_t*>(bytes.data()), floats.size());
-    else
+    } else {
       std::memcpy(bytes.data(), floats.data(), bytes.size());
+    }
     const auto [entry, fresh] = constants_.try_emplace(std::move(bytes), constants_.size());
     if (fresh) {
       const StoredConstant stored{entry->first.data(), static_cast<uint32_t>(entry->first.size()),
@@ -225,10 +231,7 @@ class Compiler {
     s.out_w = (s.w + 2 * int64_t{s.pad_w} - s.kernel_w) / s.stride_w + 1;
     const uint32_t weights = Constant(line.Option("w"), {s.outputs, s.GroupInputs(), s.kernel_h, s.kernel_w});
     const uint32_t bias = Constant(line.Option("b"), {s.outputs});
-    const std::string algorithm = line.Option("algo", "");
-    const ConvChoice choice = ChooseConvolution(s, algorithm);
-    if (choice.type.empty())
-      throw CompileError{(algorithm.empty() ? "no convolution kernel can" : algorithm + " cannot") + " compute this"};
+    const ConvChoice choice = ChooseConvolution(s, line.Option("algo", ""));
     std::vector<uint32_t> words = WindowWords(s, choice.tuning, weights, bias);
     words.push_back(1);  // raw weights
     AddKernel(choice.type, {name}, {input}, words);
@@ -308,7 +311,11 @@ class Compiler {
   }
 
   void Output(Line& line) {
-    for (const std::string& name : line.Rest()) network_.outputs.push_back(Find(name));
+    for (const std::string& name : line.Rest()) {
+      const uint32_t tensor = Find(name);
+      if (std::ranges::count(network_.outputs, tensor)) throw CompileError{"output named twice: " + name};
+      network_.outputs.push_back(tensor);
+    }
   }
   void Keep(Line& line) {
     for (const std::string& name : line.Rest()) At(Find(name)).keep = true;
@@ -332,19 +339,21 @@ class Compiler {
 
 std::vector<uint8_t> CompileNetwork(const std::string& text, const WeightMap& weights, bool half, std::string* error) {
   Compiler compiler(weights, half);
-  size_t number = 0;
+  std::string place;  // of an error that lies in one line
   try {
+    size_t number = 0;
     for (size_t at = 0; at < text.size();) {
       const size_t end = std::min(text.find('\n', at), text.size());
-      ++number;
+      place = "line " + std::to_string(++number) + ": ";
       compiler.Read(Line(std::string_view(text).substr(at, end - at)));
       at = end + 1;
     }
+    place.clear();
     return compiler.Finish();
   } catch (const CompileError& wrong) {
-    *error = "line " + std::to_string(number) + ": " + wrong.text;
+    *error = place + wrong.text;
   } catch (const std::bad_alloc&) {
-    *error = "line " + std::to_string(number) + ": no memory";
+    *error = place + "no memory";
   }
   return {};
 }

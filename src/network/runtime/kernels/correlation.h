@@ -25,7 +25,7 @@ class Correlation2dKernel final : public RuntimeKernel {
 };
 
 // Two maps of the same extents, compared along their rows: channel d holds the mean product, or mean distance, of the
-// patch around a pixel of the first map and the patch d steps further in the second.
+// patch around a pixel of the first map and its d-th partner in the second, counted from the left.
 struct Correlation1dWords {
   int32_t pad, side, stride, step, reach;  // of the patches; `reach`: the largest displacement
   int32_t direction;                       // 0 both, 1 only to the right, -1 only to the left

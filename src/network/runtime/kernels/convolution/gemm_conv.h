@@ -1,5 +1,5 @@
-// Any convolution with zero borders as a matrix product. The inputs under the filter are gathered for one block of
-// output pixels at a time; a 1 x 1 filter reads them where they are.
+// Any convolution with zero borders as a matrix product. Inputs that it cannot read where they are, it gathers for one
+// block of output pixels at a time.
 #pragma once
 
 #include <algorithm>

@@ -20,7 +20,7 @@ struct TileGemm {
   const float* bias;  // one for each row
   Ending ending = Ending::kNone;
   int64_t first_band = 0;  // 12: A starts with a band of 12 rows, the blocks follow
-  bool three = false;      // every fourth row of B is a padding lane: it adds nothing and is left out
+  bool three = false;      // every fourth row of B is a padding lane of zeros, which may be left out
   // Colour images under a filter at stride 2: the list of taps that sgemm_direct_m8_colour wants. For blocks of 8 rows.
   const SgemmTap* taps = nullptr;
   // Lies as C does, and is added before the ending. With it there can be slopes, one for each row, in place of an

@@ -1,5 +1,5 @@
 // Convolutions with zero borders from plain tensors to blocked ones, as a matrix product. Tuning words: rows and
-// columns of a block, and a number of channels that is not read.
+// columns of a block, and a number of channels, at least those of a group.
 #pragma once
 
 #include "network/runtime/kernels/convolution/convolution.h"
