@@ -26,7 +26,8 @@ struct Architecture {
   int side;  // of the input that it is made for
   std::vector<Layer> layers = {};
   std::vector<int> outputs = {};
-  // "data", then "layer1", "layer2" and so on; a blob is called after the layer that first writes it.
+  // "data", then "layer1", "layer2" and so on. A blob is called after the layer that first writes it, but those of a
+  // convolution and the PReLU behind it have each other's names.
   std::vector<std::string> layer_names = {}, blob_names = {};
 };
 

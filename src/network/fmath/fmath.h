@@ -1,8 +1,10 @@
-// Float mathematics. Arrays are row-major, strides count floats and hold for input and output alike; a zero count does
-// nothing. The leading int is not read.
+// Float mathematics. Arrays are row-major, strides count floats and hold for input and output alike. Without rows
+// nothing is written; a row without columns has the sum 0, and so has a product with K = 0. A leading int without a
+// name is not read.
 //
 // Where a result r is stored with alpha and beta, out = alpha * r when beta is 0 (the old output is not read then),
-// else beta * out + alpha * r. An output may be one of the inputs, except in products and the transpose.
+// else beta * out + alpha * r. An output may be one of the inputs, except in products, in the transpose, and where a
+// vector is added.
 // Outside code links to the templates, with floats.
 #pragma once
 

@@ -57,28 +57,28 @@ inline int64_t PooledExtent(int64_t extent, int64_t window, int64_t stride, int6
 
 // Copies rows y to y + rows - 1 and columns x to x + cols - 1 of a plane of height x width pixels. The pixels of the
 // window lie one behind the other.
-template <int kFloats, Beyond kBeyond>
-void CopyWindow(const float* plane, int64_t height, int64_t width, int64_t y, int64_t x, int64_t rows, int64_t cols,
-                float* out) {
+template <int kLanes, Beyond kBeyond, class Element = float>
+void CopyWindow(const Element* plane, int64_t height, int64_t width, int64_t y, int64_t x, int64_t rows, int64_t cols,
+                Element* out) {
   const int64_t first = std::clamp<int64_t>(-x, 0, cols), last = std::clamp<int64_t>(width - x, first, cols);
-  for (int64_t r = 0; r < rows; ++r, out += cols * kFloats) {
+  for (int64_t r = 0; r < rows; ++r, out += cols * kLanes) {
     const int64_t from = SourceOf(kBeyond, y + r, height);
-    const float* row = plane + from * width * kFloats;
+    const Element* row = plane + from * width * kLanes;
     const auto fill = [&](int64_t begin, int64_t end) {
       if (kBeyond == Beyond::kZero || from < 0) {
-        std::fill(out + begin * kFloats, out + end * kFloats, 0.0f);
+        std::fill(out + begin * kLanes, out + end * kLanes, Element{});
         return;
       }
       for (int64_t c = begin; c < end; ++c) {
         const int64_t column = SourceOf(kBeyond, x + c, width);
-        for (int i = 0; i < kFloats; ++i) out[c * kFloats + i] = column < 0 ? 0.0f : row[column * kFloats + i];
+        for (int i = 0; i < kLanes; ++i) out[c * kLanes + i] = column < 0 ? Element{} : row[column * kLanes + i];
       }
     };
     if (from < 0) {
       fill(0, cols);
     } else {
       fill(0, first);
-      if (first < last) std::copy(row + (x + first) * kFloats, row + (x + last) * kFloats, out + first * kFloats);
+      if (first < last) std::copy(row + (x + first) * kLanes, row + (x + last) * kLanes, out + first * kLanes);
       fill(last, cols);
     }
   }

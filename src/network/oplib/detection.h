@@ -82,7 +82,7 @@ struct DetectionBox {
 // All three inputs hold four values for each prior.
 void decode_bboxes_center_size(std::span<const float> priors, const float* variances, const float* offsets,
                                std::vector<DetectionBox>* decoded);
-// The indices of the boxes that no better one overlaps too much, best first.
+// Keeps, best first, the indices of the boxes that overlap no kept one too much.
 void detection_nms(std::span<const DetectionBox> boxes, std::span<const float> scores, int32_t top_k,
                    std::vector<int64_t>* kept, float confidence_threshold, float nms_threshold);
 

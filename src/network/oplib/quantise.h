@@ -20,7 +20,7 @@ void dequantize_u8_to_fp32_ref(const uint8_t* src, int64_t count, const QuantPar
 void quantize_fp32_to_u8_parallel(const float* src, int64_t count, const QuantParam* q, uint8_t* dst, int threads);
 void dequantize_u8_to_fp32_parallel(const uint8_t* src, int64_t count, const QuantParam* q, float* dst, int threads);
 
-// Sets q to the range of the values first.
+// Sets q to the range of the values first, widened to hold 0.0.
 void quantize_fp32_to_u8_auto_range(const float* src, int64_t count, QuantParam* q, uint8_t* dst);
 void quantize_fp32_to_i32(const float* src, int64_t count, int32_t zero_point, int32_t* dst, float scale);
 
@@ -40,7 +40,7 @@ uint8_t round_clamp_to_bits_u8(int32_t bits, float value);
 int64_t rounding_shift_right(int64_t value, uint8_t shift);
 
 // multiplier = mantissa / 2^shift, with the highest of 31, 15 or bits - 1 bits set. Both are 0 unless the multiplier is
-// finite and at least 1e-10.
+// finite and at least 1e-10. A shift below 0 wraps: -1 is 255.
 void float_to_fixed_q31(uint32_t* mantissa, uint8_t* shift, float multiplier);
 void float_to_fixed_q15(uint16_t* mantissa, uint8_t* shift, float multiplier);
 void float_to_fixed_bits(uint32_t* mantissa, uint8_t* shift, int32_t bits, float multiplier);

@@ -49,7 +49,8 @@ void backwardwarp_kernel(int64_t width, int64_t height, int64_t channels, int64_
                          const float* flow, float* dst, float fill);
 
 // Every pixel of two images carries its value to where its flow points. The output is the weighted mean of what
-// arrives, and `weight` the sum of the weights. The workspace holds twice as many floats as an input.
+// arrives, and `weight` the sum of the weights. Where the pixels of only one image pile up, that image does not count.
+// The workspace holds twice as many floats as an input.
 OpStatus forwardwarp_forward(const OpContext* context, const TensorDesc* image_desc, const float* image0,
                              const float* flow0, const float* image1, const float* flow1, float* dst, float* weight,
                              void* workspace);

@@ -1,6 +1,6 @@
 // Moves the elements of a tensor of 8 or 16 bits from one order into another.
 //   Nchw      plain
-//   Nc4hw4    channels in groups of four, the groups of a pixel side by side; Nc2hw2: in pairs
+//   Nc4hw4    channels interleaved in groups of four, each group a plane of its own; Nc2hw2: in pairs
 //   Reversed  the batch innermost, the width outermost
 // Lanes beyond the last channel get `fill`.
 #pragma once

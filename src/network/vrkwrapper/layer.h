@@ -1,5 +1,5 @@
-// The three bases of every layer type. A model has one LayerParameter for each layer of its description; each net of
-// that model has a Layer for it, and an Executor for that. layers/frame.h derives all three from one struct.
+// The three bases of every layer type. A model has a LayerParameter for each layer but the data layers; each of its
+// nets has a Layer for it, and an Executor for that. layers/frame.h derives all three from one struct.
 #pragma once
 
 #include <cstdint>
@@ -84,7 +84,7 @@ class LayerParameter {
   bool first_flag_ = false, second_flag_ = false;
 };
 
-// A parameter that also has this base gets the weights of an 8-bit model, as floats.
+// A parameter that also has this base gets the weights of an 8-bit model, as floats. None has it.
 class HexagonParameter {
  public:
   virtual ~HexagonParameter() = default;

@@ -39,12 +39,13 @@ class Net {
   bool init(const NetModel& model);
 
   // After init, and whenever an input has another shape. All contents are lost. False when a layer refuses the shapes
-  // or memory runs out.
+  // or a block of memory cannot be had; std::bad_alloc passes.
   bool reshape();
   // The block that the last reshape could not have, or 0.
   uint64_t missingBytes() const { return missing_bytes_; }
 
-  // Both throw check_error when a layer fails, or when the last reshape did.
+  // Both throw check_error when a layer fails, or when the last reshape did, and insufficient_memory or std::bad_alloc
+  // when memory runs out.
   void forward();
   // From one layer through another. An empty start is the first layer, an empty or unknown end the last one; from an
   // unknown start nothing runs. Ranges that follow each other give what one whole run gives: the layers behind the end

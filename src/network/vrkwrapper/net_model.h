@@ -103,11 +103,12 @@ class NetModel {
 
   void swap(NetModel& other) { impl_.swap(other.impl_); }
 
-  // Settings; they count only before the initialisation.
+  // Settings; they count only before the initialisation. The first two are only kept: nothing reads them.
   void AddBlobName(const std::string& name);
   void SetBackendOption(uint32_t value);
-  // How a convolution chooses its algorithm. 2 (the default): by the time of one run; 4: the same after a warm-up;
-  // 8: by memory; any other: the first that applies, which gives the same bits at every load.
+  // How a Convolution chooses its algorithm. 2 (the default): by the time of one run; 4: the same after a warm-up; 8:
+  // by memory; any other: the first that applies, which gives the same bits at every load. A ReflectionPadConvolution
+  // always goes by 4.
   void SetConvAlgorithmMode(uint32_t mode);
   void SetConvAlgorithm(int32_t algorithm);
   // What GetAlgorithmString gave for this network before. It saves the timing.
@@ -117,9 +118,10 @@ class NetModel {
   void SetInputShape(uint64_t index, uint64_t width, uint64_t height, uint64_t channels, uint64_t batch);
   void SetInputShape(const std::string& name, uint64_t width, uint64_t height, uint64_t channels, uint64_t batch);
 
-  // One of them, once. What is wrong with the names, the graph or the number of weights is logged and gives false. An
-  // impossible shape, a bottom without one, and what a layer refuses arrive as check_error, too little memory as
-  // insufficient_memory. Nothing refers to the arguments afterwards.
+  // One of them, once. What is wrong with the names, the graph or the number of weights is logged and gives false; a
+  // text that breaks the syntax or has no layers only gives false. An impossible shape, a bottom without one, and what
+  // a layer refuses arrive as check_error, too little memory as insufficient_memory or std::bad_alloc. Nothing refers
+  // to the arguments afterwards.
   bool InitFromCaffe(const caffe::NetParameter& network, const caffe::NetParameter& weights);
   bool InitFromText(const PrototxtNode& network, const WeightsMap& weights);
   bool InitFromStreams(InputStream* text, InputStream* weights);

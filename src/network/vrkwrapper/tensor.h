@@ -88,8 +88,8 @@ class Tensor : public ShapedDesc {
   void getMemoryData(void* destination) const;
   void zeroMemory();
 
-  // From and to floats, whatever the element type. The order is that of the caller's buffer; it matters only to 8-bit
-  // tensors, all others take the buffer to be in their own order.
+  // From and to floats, for FLOAT32, FLOAT16 and UINT8; tensors of other types copy nothing. The order is that of the
+  // caller's buffer; it matters only to 8-bit tensors, all others take the buffer to be in their own order.
   void setFloatMemoryData(const float* source);
   void getFloatMemoryData(float* destination) const;
   void setFloatMemoryData(const float* source, uint32_t order);

@@ -29,7 +29,7 @@ constexpr uint32_t kUndilated = 1, kDilated = 2;
 inline constexpr auto convolution_create = Create<ConvolutionDesc>;
 inline constexpr auto convolution_destroy = Destroy<ConvolutionDesc>;
 
-// The setters without dilations leave these as they are.
+// The setters without dilations leave these as they are; those without a flag set it to 0.
 OpStatus convolution_set_param_2d(ConvolutionDesc* desc, uint64_t pad_h, uint64_t pad_w, uint64_t stride_h,
                                   uint64_t stride_w, uint64_t groups, uint32_t mode);
 OpStatus convolution_set_param_2d_dilated(ConvolutionDesc* desc, uint64_t pad_h, uint64_t pad_w, uint64_t stride_h,
@@ -45,7 +45,7 @@ OpStatus convolution_get_param_2d_dilated(const ConvolutionDesc* desc, uint64_t*
 OpStatus convolution_get_param_2d_flag(const ConvolutionDesc* desc, uint64_t* pad_h, uint64_t* pad_w,
                                        uint64_t* stride_h, uint64_t* stride_w, uint64_t* dilation_h,
                                        uint64_t* dilation_w, uint64_t* groups, uint8_t* flag, uint32_t* mode);
-// All but the flag.
+// All but the flag, which becomes 0.
 OpStatus convolution_copy_param(const ConvolutionDesc* source, ConvolutionDesc* target);
 
 // The filter's extents: width, height, input channels of a group, output channels (_grouped: those of a group).
@@ -81,7 +81,8 @@ enum : VRKARMConvolutionForwardAlgo_t {
 OpStatus convolution_get_workspace_size(const OpContext* context, const TensorDesc* input, const TensorDesc* filter,
                                         const TensorDesc* output, const ConvolutionDesc* desc,
                                         const VRKARMConvolutionForwardAlgo_t* algorithm, uint64_t* bytes);
-// For all groups together; 0 on failure. Direct and Winograd need the mode kUndilated here.
+// For all groups together; 0 on failure. Here and for the packing, Winograd needs the mode kUndilated, as does direct
+// except for depthwise shapes.
 OpStatus convolution_get_packed_weight_size(const OpContext* context, const ConvolutionDesc* desc,
                                             const TensorDesc* filter, VRKARMConvolutionForwardAlgo_t algorithm,
                                             uint64_t* bytes);
@@ -95,8 +96,8 @@ OpStatus convolution_forward(const OpContext* context, const TensorDesc* input, 
                              const float* bias, const ConvolutionDesc* desc, VRKARMConvolutionForwardAlgo_t algorithm,
                              void* workspace, const void* packed, const TensorDesc* output, float* output_data);
 
-// The same with a border that mirrors the image at its first and last pixels: direct and Winograd, 3 x 3 at stride 1.
-// The pads must be smaller than the image. The weights are packed as above.
+// The same with a border that mirrors the image at its first and last pixels: direct and Winograd, 3 x 3 at stride 1,
+// but not direct for depthwise shapes. The pads must be smaller than the image. The weights are packed as above.
 OpStatus reflec_convolution_get_workspace_size(const OpContext* context, const TensorDesc* input,
                                                const TensorDesc* filter, const TensorDesc* output,
                                                const ConvolutionDesc* desc,

@@ -59,7 +59,7 @@ struct Type {
   virtual std::vector<Weight> Weights(const Operands&) const { return {}; }
   virtual void Shape(Operands& io) const { io.out(0).copyShapeFrom(io.in(0)); }
 
-  // In an 8-bit model the values are floats. True when the type has filled its weights from them.
+  // SetWeights calls this in an 8-bit model, with floats; loading does not. True when the type has filled its weights.
   virtual bool Quantise(const float*, LayerWeights&, const Operands&) const { return false; }
 
   // Once, when the weights are there. True when the runs no longer need the first of them.

@@ -371,7 +371,6 @@ LAYER_CLASSES(SubpixelUpBase, SubpixelUpParameterBase, SubpixelUpX86_ARM, Subpix
 
 // A border that mirrors each plane at its first and last pixels.
 struct ReflectionPad : Type {
-  static constexpr kernels::Beyond kMirror = kernels::Beyond::kMirror;
   ReflectionPadDesc desc;
 
   void Read(const Settings& layer) override {
@@ -394,20 +393,15 @@ struct ReflectionPad : Type {
       LogError(work.unit(), "RefectionPad only supports FLOAT16 && FLOAT32 now.\n");
       work.Check(kNotSupported);
     }
-    if (in.elem_type == kFloat16) return PadHalves(in, out);
-    for (int64_t plane = 0; plane < in.plane_count(); ++plane)
-      kernels::CopyWindow<1, kMirror>(in.data + plane * in.plane_size(), in.height(), in.width(), -desc.pad_h,
-                                      -desc.pad_w, out.height(), out.width(), out.data + plane * out.plane_size());
+    in.elem_type == kFloat16 ? Pad<uint16_t>(in, out) : Pad<float>(in, out);
   }
 
-  void PadHalves(const Operand& in, const Operand& out) const {
-    uint16_t* to = out.As<uint16_t>();
+  template <class Element>
+  void Pad(const Operand& in, const Operand& out) const {
     for (int64_t plane = 0; plane < in.plane_count(); ++plane)
-      for (int64_t y = 0; y < out.height(); ++y) {
-        const int64_t row = plane * in.height() + SourceOf(kMirror, y - desc.pad_h, in.height());
-        for (int64_t x = 0; x < out.width(); ++x)
-          *to++ = in.As<uint16_t>()[row * in.width() + SourceOf(kMirror, x - desc.pad_w, in.width())];
-      }
+      kernels::CopyWindow<1, kernels::Beyond::kMirror>(in.As<Element>() + plane * in.plane_size(), in.height(),
+                                                       in.width(), -desc.pad_h, -desc.pad_w, out.height(), out.width(),
+                                                       out.As<Element>() + plane * out.plane_size());
   }
 };
 LAYER_CLASSES(ReflectionPadBase, ReflectionPadParameterBase, ReflectionPadX86_ARM, ReflectionPadParameterX86_ARM,
