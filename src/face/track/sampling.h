@@ -36,7 +36,7 @@ class TrackerSampleStrategy {
   const Thin thin_;
 };
 
-// Every `rate`-th frame. The gap is one of frames.
+// Every `rate`-th frame, and fewer once the thread does not gain on the video. The gap is one of frames.
 class FixedSampleRateStrategy final : public TrackerSampleStrategy {
  public:
   using TrackerSampleStrategy::TrackerSampleStrategy;
@@ -50,6 +50,7 @@ class FixedSampleRateStrategy final : public TrackerSampleStrategy {
 };
 
 // As many frames as the thread can follow until a slot of time is over, evenly spaced. The gap is one of microseconds.
+// The frames of cv_face_track have no times: all are taken until there is news of faces, then none.
 class DetectionSlotDeadlineStrategy final : public TrackerSampleStrategy {
  public:
   using TrackerSampleStrategy::TrackerSampleStrategy;

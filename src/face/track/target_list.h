@@ -4,9 +4,9 @@
 // there still pass for a face, so the next frames do not tell that the target is misplaced. Only a search does, as it
 // finds the face itself. So a found face is one of three:
 //
-//   followed   A target lies on it as it should. Nothing changes.
-//   recovered  Only misplaced targets lie on it, and not where its landmarks lie. It takes the place and the id of the
-//              nearest, and the others go.
+//   followed   A target lies on it as it should, and no other that has jumped. Nothing changes.
+//   recovered  Otherwise, when a misplaced target lies on it. It takes the place and the id of the nearest target, and
+//              the others go.
 //   new        No target lies on it, or those that do were lost before it came from the thread that searches. It gets
 //              an id of its own, if there is room.
 //

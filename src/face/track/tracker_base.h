@@ -24,7 +24,7 @@ class TrackerBase : public TargetList<R> {
   virtual int AddTargets(const cv_image_t* image, cv_detection_result_t* detections, int count, int limit,
                          const cv_image_t* frame, int quarter_turns, const cv_rect_t* crop) = 0;
 
-  // Moves every target to this frame and drops those that it has lost. After an error the targets are as before.
+  // Moves every target to this frame and drops those that it has lost. After an error the targets are where they were.
   virtual void Track(const cv_image_t* frame) = 0;
 
   // Forgets the targets. Their ids are not given again.

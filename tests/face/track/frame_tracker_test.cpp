@@ -351,6 +351,26 @@ TEST(TrackerTwoThread, IgnoresTheAnswerToASearchThatWasReplaced) {
   EXPECT_EQ(searches, 2);
 }
 
+// The face goes while a search is on its way that still knows it.
+TEST(TrackerTwoThread, GivesAFaceThatComesBackANewId) {
+  Door door;
+  std::atomic<int> searches = 0;
+  Detector detector;
+  detector.before = [&] {
+    if (searches++ == 1) door.Pass();
+  };
+  Factory<Result> factory;
+  Tracker tracker = kvsdk::CreateTracker(factory, &detector, nullptr, kTwoThreads);
+  const People people = {{1, {20, 20}}};
+  ASSERT_EQ(TrackUntil(tracker, people, 1), (std::map<int, uint64_t>{{1, 0}}));
+  tracker->SetFaceLimit(2);
+  Track(tracker, people);
+  door.AwaitVisitor();
+  EXPECT_TRUE(Track(tracker, {}).empty());
+  door.Open();
+  EXPECT_EQ(TrackUntil(tracker, people, 1), (std::map<int, uint64_t>{{1, 1}}));
+}
+
 // A thread that takes longer for a frame than the camera must not chase the video for ever.
 TEST(TrackerTwoThread, HandsOverWhatASlowThreadFinds) {
   Detector detector;

@@ -140,6 +140,11 @@ TEST(TrackerTemplateFacial, FindsTargetsAgainThatHaveJumped) {
   EXPECT_EQ(world.Add({{100, 100, 120, 120}, {116, 100, 136, 120}}), 2);
   EXPECT_THAT(world.Ids(), ElementsAre(0, 1, 3, 4));
   EXPECT_THAT(world.Face(1), ElementsAre(100, 100, 120, 120));
+
+  // It has to leave a face that another target follows.
+  world.tracker->GetTargets()[3].in_doubt = true;
+  EXPECT_EQ(world.Add({{104, 100, 124, 120}}), 1);
+  EXPECT_THAT(world.Ids(), ElementsAre(0, 1, 3));
 }
 
 TEST(TrackerTemplateFacial, GivesAFaceThatWasFoundTooLateANewId) {
@@ -238,7 +243,7 @@ TEST(TrackerTemplateFacial, FacesGoAtOnceWhenTheyAreGone) {
   EXPECT_THAT(world.Ids(), ElementsAre(2));
 }
 
-TEST(TrackerTemplateFacial, ErrorsLeaveTheTargetsAsTheyWere) {
+TEST(TrackerTemplateFacial, ErrorsLeaveTheTargetsWhereTheyWere) {
   World world;
   ASSERT_EQ(world.Add({{100, 100, 120, 120}}), 1);
   world.cells = 5;
