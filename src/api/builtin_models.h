@@ -1,4 +1,4 @@
-// The models that handles are made of when the caller names no package.
+// The built-in models of detector and tracker. A caller can replace only the detector of kDetectorModels.
 #pragma once
 
 #include <bit>

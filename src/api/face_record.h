@@ -28,7 +28,7 @@ cv_rect_t SquareFromLandmarks(const cv_face_landmarks_t& landmarks);
 cv_result_t MeasurePose(const base::ApiLog& log, posesdk::PoseBase* estimator, cv_face_result_t& face);
 
 // The extra points: the groups of 285 points from a dense set, which also cuts the record's own landmarks to 106; the
-// first 106 landmarks with the arc over the forehead; or all landmarks, also when there are too few for what is wanted.
+// first 106 landmarks with the arc over the forehead; or all landmarks. With too few for one, the next takes its place.
 enum class ExtraPoints { kLandmarks, kForehead, kDense };
 void AddExtraPoints(const base::ApiLog& log, ExtraPoints wanted, cv_face_result_t& face);
 

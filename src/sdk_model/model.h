@@ -80,7 +80,7 @@ class CaffeModel : public Model {
   virtual shape_t GetInputDimension(int /*index*/) { Missing("GetInputDimension"); }
   virtual shape_t GetOutputDimension(int /*index*/) { Missing("GetOutputDimension"); }
 
-  // Gives working memory back until the next run.
+  // Gives working memory back until the next run. Networks compiled to code keep theirs.
   virtual void ReleaseNet() { Missing("ReleaseNet"); }
 
  private:

@@ -27,7 +27,8 @@ class ModelLoader {
   // For the models made from now on. An empty name means all; -1 when the package has no such model.
   int SetNetConfig(const std::string& name, const cv_model_net_config_t& config);
 
-  // A new model of the caller's own. Null when there is none of this name, or when it cannot be made.
+  // A new model of the caller's own. Null when there is none of this name, or when it cannot be made. Lets
+  // std::bad_alloc pass.
   Model* LoadByName(const std::string& name);
 
   uint32_t MajorVersion() const;

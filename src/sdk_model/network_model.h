@@ -1,5 +1,5 @@
-// What all kinds of networks share: blobs go in by position, outputs come back as copies, and a failed run hands out no
-// older values. A kind only settles shapes, finds, writes and reads tensors, and executes.
+// What all kinds of networks share: blobs go in by position, outputs come back as copies, and a failed run returns
+// none. A kind only settles shapes, finds, writes and reads tensors, and executes.
 #pragma once
 
 #include <map>

@@ -122,3 +122,63 @@ TEST(SizeCrop, RefusesRowsThatEndInsideAFloat) {
   const cv_rect_t rect{1, 1, 2, 2};
   EXPECT_EQ(cv_common_image_size_crop(&src, &rect, &dst), CV_E_INVALID_ARGUMENT);
 }
+
+TEST(ImageFunctions, GiveTheSameInSharedMemory) {
+  static constexpr cv_rect_t kWindow{2, 2, 6, 4};
+  const struct {
+    int width, height;  // from 8 x 4 pixels
+    cv_result_t (*run)(const cv_image_t* src, cv_image_t* dst);
+  } kFunctions[] = {
+      {8, 4, cv_common_image_color_convert},
+      {4, 2, [](auto* src, auto* dst) { return cv_common_image_size_crop(src, &kWindow, dst); }},
+  };
+  const struct {
+    int shift, gap;         // bytes from src to dst, and between the rows of both
+    bool pointers = false;  // to the images of dst, and the second one lies in front
+  } kWays[] = {{0, 0}, {4, 0}, {-4, 0}, {40, 4}, {-40, 4}, {140, 4}, {0, 0, true}, {-40, 4, true}};
+  constexpr int kPixelSizes[] = {1, 1, 1, 1, 4, 3, 4, 3, 2, 2, 4, 8, 4, 2, 2};
+  Bytes before(1000);
+  for (size_t i = 0; i < before.size(); ++i) before[i] = static_cast<uint8_t>(37 * i * i % 253);
+  for (const auto& [width, height, run] : kFunctions)
+    for (const auto& way : kWays)
+      for (int from = 0; from < 15; ++from)
+        for (int to = 0; to < 15; ++to) {
+          const auto& [shift, gap, pointers] = way;
+          const auto result = [&](Bytes& in, Bytes& out) {
+            cv_image_t src = TestImage(from, 8, 4, {}, 8 * kPixelSizes[from] + gap);
+            cv_image_t dst = TestImage(to, width, height, {}, width * kPixelSizes[to] + gap);
+            src.count = dst.count = 2;
+            src.data = &in[100];
+            dst.data = &out[100 + shift];
+            uint8_t* places[] = {cv_image_get_data(&dst, 1), cv_image_get_data(&dst, 0)};
+            if (pointers) dst.data = places;
+            dst.image_pointers = pointers;
+            return run(&src, &dst);
+          };
+          Bytes source = before, separate = before, shared = before;
+          EXPECT_EQ(result(shared, shared), result(source, separate)) << from << " to " << to;
+          EXPECT_EQ(shared, separate) << from << " to " << to << ", way " << &way - kWays;
+        }
+}
+
+// An image ends with its last pixel, whatever the stride.
+TEST(ImageFunctions, TakeMemoryOnlyWhereImagesOverlap) {
+  constexpr int kSource = 47 * 40 + 32, kTarget = 31 * 100 + 96;  // bytes from the first pixel to the last
+  const struct {
+    int src, dst;
+    cv_result_t code;
+  } kCases[] = {{0, kSource, CV_OK},
+                {0, kSource - 1, CV_E_OUT_OF_MEMORY},
+                {kTarget, 0, CV_OK},
+                {kTarget - 1, 0, CV_E_OUT_OF_MEMORY}};
+  for (const auto& [from, to, code] : kCases) {
+    Bytes bytes(kSource + kTarget, 100);
+    TestImage src(CV_PIX_FMT_NV21, 32, 32, {}, 40), dst(CV_PIX_FMT_BGR888, 32, 32, {}, 100);
+    src.data = &bytes[from];
+    dst.data = &bytes[to];
+    allocations.limit = kSource - 1;
+    EXPECT_EQ(cv_common_image_color_convert(&src, &dst), code) << from << " to " << to;
+    allocations.limit = SIZE_MAX;
+    EXPECT_EQ(bytes == Bytes(bytes.size(), 100), code != CV_OK);
+  }
+}

@@ -1,6 +1,7 @@
 // cv_image_t: allocation, release, and the operations that the C interface and the face components apply to images.
-// Every operation returns a code of cv_result_t. After a failure found by its checks the destination is unchanged.
-// Two-image operations take two single images or two batches of equal count.
+// Every operation on records returns a code of cv_result_t. After a failure found by its checks the destination is
+// unchanged. Two-image operations take two single images or two batches of equal count. Source and destination of a
+// conversion, resize, rotation or crop can overlap.
 #pragma once
 
 #include <cstdint>
@@ -99,7 +100,8 @@ int cv_common_crop_face_by_points(const cv_image_t* src, const float* points, in
 
 int cv_common_image_histogram_equalization(const cv_image_t* src, cv_image_t* dst);  // GRAY8; src may be dst
 
-// width x height pairs: the first value of each goes to even_out, the second to odd_out, limited to 255.
+// width x height pairs: the first value of each goes to even_out, the second to odd_out, limited to 255. Only GRAY8
+// images are written; others give CV_OK too.
 int cv_common_split_u16_pairs(const uint16_t* pairs, int width, int height, cv_image_t* odd_out, cv_image_t* even_out);
 
 // Stretches the values between the darkest and the brightest 0.01 % of the pixels to 0..255. Packed pixels.

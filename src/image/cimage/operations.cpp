@@ -40,12 +40,25 @@ int Run(Body body) {
   }
 }
 
-// Runs an operation of the framework.
+// Whether two images, or two batches, have memory in common.
+bool Overlap(const sdk_cv::IMat& a, const sdk_cv::IMat& b) {
+  const auto begin = [](const sdk_cv::Buffer& block) { return reinterpret_cast<uintptr_t>(block.first); };
+  const auto size = [](const sdk_cv::IMat& m) {  // of a block, up to its last pixel
+    const int gap = m.GetRep()->region_ ? m.Steps()[1] - m.Cols() * m.Steps()[2] : 0;
+    return size_t{1} * m.Steps()[0] * (m.Separate() ? 1 : m.Number()) - gap;
+  };
+  for (const sdk_cv::Buffer& x : a.GetRep()->buffers_)
+    for (const sdk_cv::Buffer& y : b.GetRep()->buffers_)
+      if (begin(x) < begin(y) + size(b) && begin(y) < begin(x) + size(a)) return true;
+  return false;
+}
+
+// Runs an operation on the images, and on a copy of the source where they overlap.
 template <class Operation>
 int Run(const cv_image_t* src, const cv_image_t* dst, Operation operation) {
   return Run([&] {
-    const sdk_cv::IMat in = cv_image_to_imat(src);
-    sdk_cv::IMat out = cv_image_to_imat(dst);
+    sdk_cv::IMat in = cv_image_to_imat(src), out = cv_image_to_imat(dst);
+    if (Overlap(in, out)) in = in.To(sdk_cv::DEV_NONE, sdk_cv::StepMode::kSame);
     operation(in, out);
   });
 }
@@ -103,13 +116,10 @@ int cv_common_color_convert(const cv_image_t* src, cv_image_t* dst) {
   if (!HavePixels(src, dst) || !SameSize(src, dst) || !BatchesFit(src, dst)) return CV_E_INVALID_ARGUMENT;
   if (src->pixel_format == CV_PIX_FMT_GRAY16 && dst->pixel_format == CV_PIX_FMT_GRAY8) {
     if (!OnCpu(src, dst)) return CV_E_INVALID_ARGUMENT;
-    if (const int code = ExamineImage(src)) return code;
-    if (const int code = ExamineImage(dst)) return code;
-    for (int i = 0; i < CountOf(src); ++i) {
-      StretchGray16(cv_image_get_data(src, i), RowStride(*src), cv_image_get_data(dst, i), RowStride(*dst), src->width,
-                    src->height);
-    }
-    return CV_OK;
+    return Run(src, dst, [](const sdk_cv::IMat& in, const sdk_cv::IMat& out) {
+      for (int i = 0; i < in.Number(); ++i)
+        StretchGray16(in.Data(i), in.Steps()[1], out.Data(i), out.Steps()[1], in.Cols(), in.Rows());
+    });
   }
   const auto from = cv_pixel_format_to_sdk_cv(static_cast<cv_pixel_format>(src->pixel_format));
   const auto to = cv_pixel_format_to_sdk_cv(static_cast<cv_pixel_format>(dst->pixel_format));
@@ -151,7 +161,10 @@ int cv_common_image_crop(const cv_image_t* src, const cv_rect_t* rect, cv_image_
 int cv_common_image_flip(cv_image_t* image) {
   if (!image || !image->data) return CV_E_INVALID_ARGUMENT;
   if (IsPackedPairs(image)) return CV_E_INVALID_PIXEL_FORMAT;
-  return Run(image, image, [](const sdk_cv::IMat&, sdk_cv::IMat& out) { sdk_cv::Flip(out, true); });
+  return Run([&] {
+    sdk_cv::IMat pixels = cv_image_to_imat(image);
+    sdk_cv::Flip(pixels, true);
+  });
 }
 
 int cv_common_warp_image_by_points(const cv_image_t* src, const float* src_points, int n, const float* ref_points,

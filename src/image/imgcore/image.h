@@ -1,4 +1,4 @@
-// An image, or a plane of one, as all image algorithms see it.
+// An image, or a plane of one, as the image algorithms see it. Those of pixel.h and yuv420.h take pointers and strides.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// YUV and colour: the weights of every conversion, rows, and whole 4:2:0 images.
+// YUV and colour: weights, rows, and whole 4:2:0 images.
 #pragma once
 
 #include <arm_neon.h>

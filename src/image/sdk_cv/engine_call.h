@@ -111,7 +111,7 @@ void RunInto(const Choice<Function>& choice, const IMat& in, IMat& out, const Ar
   if (out.Device() != choice.device) target.CopyTo(out);
 }
 
-// Runs into a new image of `size` and `format`, or into a tensor like `in` when there is no format.
+// Runs into a new image of `size` and `format`, or into a new tensor of `dims` and `type`.
 template <class Function, class... Args>
 IMat RunNew(const Choice<Function>& choice, const IMat& in, Size size, PixelFormat format, int* status,
             const Args&... args) {

@@ -1,7 +1,7 @@
 // Colour conversions of whole views, and between views and packed YUV buffers: luma, then chroma for every two rows and
 // columns, without gaps.
 //
-// The answer is false, with nothing written, when an image is missing or empty.
+// With a buffer, the answer is false, and nothing is written, when either side is missing or empty.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ bool bgraToRgbaImage(const BgraView& src, RgbaView& dst);
 bool bgraToRgbaImage(const RgbaView& src, BgraView& dst);
 bool bgrToBgraImage(const BgrView& src, BgraView& dst);
 bool bgraToBgrImage(const BgraView& src, BgrView& dst);
-// Both views have the same size.
+// False when a view is missing or the sizes differ.
 bool grayToBgrImage(const GrayView& src, BgrView& dst);
 bool grayToBgraImage(const GrayView& src, BgraView& dst);
 void grayBufferToImage(const uint8_t* src, GrayView& dst);
