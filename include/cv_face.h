@@ -20,11 +20,13 @@
  * A damaged model package is safe to load. But a package decides how much memory and time it takes, and there is no
  * budget: a description of 306 bytes can take 7.8 GB, one of 97 bytes can run for weeks. Load only packages you trust.
  *
- * Functions may be called from any thread. A handle serves one call at a time. What a function gets is only read and
- * not needed after the call, unless its comment says otherwise. Once loaded, the library stays: dlclose does no harm,
- * but gives nothing back. Only its destroy function frees a handle and ends the second thread of a tracker; call that
- * before exit, which takes away what the thread works with. In the child of a fork a tracker with TWO_THREADS from
- * before has no second thread, and to destroy it hangs; all else works there if no other thread was inside a call.
+ * Functions may be called from any thread, but two threads must not use a handle at the same time, not even to reset
+ * it. What a function gets is only read and not needed after the call, unless its comment says otherwise. Once loaded,
+ * the library stays: dlclose does no harm, but gives nothing back. Only its destroy function frees a handle and ends
+ * the second thread of a tracker; call that before exit, which takes away what the thread works with. Other handles can
+ * also be destroyed while the process ends, when nothing else works any more. In the child of a fork a tracker with
+ * TWO_THREADS from before has no second thread, and to destroy it hangs; all else works there if no other thread was
+ * inside a call.
  */
 #ifndef CV_FACE_H_
 #define CV_FACE_H_
@@ -62,9 +64,8 @@ enum {
   CV_E_NOT_SUPPORTED = -1000
 };
 
-/* An opaque object made by a create function and released by the destroy function of its family. It serves one call at
- * a time. Different handles are independent, except that all trackers steady 106 and more landmarks with one common
- * history. */
+/* An opaque object made by a create function and released by the destroy function of its family. Different handles are
+ * independent, except that all trackers steady 106 and more landmarks with one common history. */
 typedef void* cv_handle_t;
 
 /* ---- Images ----------------------------------------------------------------------------------------------------- */
@@ -150,11 +151,11 @@ typedef struct cv_pose_t {
 /* What a model says beside the landmarks themselves. */
 typedef struct cv_face_extra_landmarks_t {
   float affine_mat[9];  /* 3 x 3, row by row: from the image to the crop that the model saw */
-  cv_point3_t* points;
+  cv_point3_t* points;  /* in pixels of that crop */
   int32_t count;
-  int32_t aux0;         /* side of the model's input in pixels */
-  float aux1, aux2;     /* scores of the two eyes */
-  float aux3;           /* score of the mouth */
+  int32_t aux0;         /* side of the crop in pixels */
+  float aux1, aux2;     /* always 1 */
+  float aux3;           /* always 0 */
 } cv_face_extra_landmarks_t;
 
 /* Which landmark is which; landmarks.svg shows them with their numbers. Left is left in the upright picture, and where
@@ -176,7 +177,7 @@ typedef struct cv_face_extra_landmarks_t {
  *
  * A point counts as visible unless the head has turned it away. Hands, hair and glasses are not noticed. */
 typedef struct cv_face_landmarks_t {
-  cv_point3_t* points;               /* `count` landmarks in pixels of the image; z belongs to the model */
+  cv_point3_t* points;               /* `count` landmarks in pixels of the image; z is 0 */
   uint8_t* occlusion;                /* a byte per point, non-zero for a VISIBLE point; may be null */
   int32_t count;                     /* 21 or 106; extra->count can be 282 */
   int32_t aux0;
@@ -204,8 +205,11 @@ typedef struct cv_face_landmarks_t {
  * The rings run clockwise from the right. They do not follow the gaze; kv_iris_process does. */
 #define CV_FACE_MAX_EXTENDED_POINTS 512
 
-/* A face as the detector and the tracker report it. The library allocates arrays of these records, and the release
- * function of the family, given the same count, frees them. They stay valid when the handle is destroyed. */
+/* A face as the detector and the tracker report it. It belongs to the picture in which it was found: look anew in one
+ * that is scaled, cropped or mirrored.
+ * The library allocates arrays of these records, and the release function of the family, given the same count, frees
+ * them. They stay valid when the handle is destroyed. A copy of a record shares its landmarks, which end with the
+ * array. Sort the array as you like, but keep each record in it once. */
 typedef struct cv_face_result_t {
   cv_rect_t rect;
   float score;                   /* of the detection, up to 1; the tracker keeps that of the face's first one */
@@ -234,9 +238,9 @@ typedef struct cv_face_matrix_attribute_t {
   int32_t unused[2];   /* not written */
 } cv_face_matrix_attribute_t;
 
-/* The mouth region of a face. Pixel (c, r) of the mask lies at (offset_x + c, offset_y + r) of the image. The mask is 0
- * on bare lips and 255 elsewhere: on skin, teeth, the open mouth, and what covers the lips, such as a finger. A byte
- * below mask_threshold[0] * 255 is lip. */
+/* The mouth region of a face. Pixel (c, r) of the mask lies at (offset_x + c, offset_y + r) of the image. The mask can
+ * reach outside the image, with lips there too, so clip it. It is 0 on bare lips and 255 elsewhere: on skin, teeth, the
+ * open mouth, and what covers the lips, such as a finger. A byte below mask_threshold[0] * 255 is lip. */
 typedef struct cv_face_segment_t {
   cv_image_t* mask;         /* CV_PIX_FMT_GRAY8 */
   float mouth_score;        /* always 0 */
@@ -246,7 +250,7 @@ typedef struct cv_face_segment_t {
 
 /* ---- Faces in still images -------------------------------------------------------------------------------------- */
 
-/* Flags of cv_face_create_detector. Landmarks: one of the three with POINTS, 106 points without any.
+/* Flags of cv_face_create_detector. Landmarks: at most one of the three with POINTS, 106 points without any.
  * The search sees at most 640 pixels of the longer side, and finds faces from about 2 % of that side up to the whole
  * picture. RESIZE_320 takes a third of the work and finds them from about 4 %. */
 enum {
@@ -272,15 +276,16 @@ CV_FACE_API cv_result_t cv_face_create_detector(cv_handle_t* handle, const char*
 CV_FACE_API void cv_face_destroy_detector(cv_handle_t handle); /* null is ignored */
 
 /* Finds the faces of an image. `orientation` is a set of cv_orientation bits: each is tried, and the one with the best
- * face counts. Rectangles and points lie in the given image; the pose is that in the turned one. Without a face the
- * result is CV_OK, a null array and 0. The array belongs to the caller until cv_face_release_detector_result. */
+ * face counts. Rectangles and points lie in the given image; the pose is that in the turned one. The surest face comes
+ * first. Without a face the result is CV_OK, a null array and 0. The array belongs to the caller until
+ * cv_face_release_detector_result. */
 CV_FACE_API cv_result_t cv_face_detect(cv_handle_t handle, const void* image, cv_pixel_format pixel_format, int width,
                                        int height, int stride, int orientation, cv_face_result_t** p_faces_array,
                                        int* p_faces_count);
 CV_FACE_API void cv_face_release_detector_result(cv_face_result_t* faces, int count); /* null is ignored */
 
 /* The score from which on a face is reported. Setting takes values above 0, but one below the package's own threshold
- * changes nothing. A STRICT flag holds beside this value, and getting does not show it.
+ * finds no more faces than that one. A STRICT flag holds beside this value, and getting does not show it.
  * A moon or a lamp passes for a face now and then. Dropping what has a score below 0.65 and a landmarks.point_score
  * below 0.03 takes away 9 of 15 such finds, and 2 % of the real faces in group photos; with 0.7 in place of 0.65 it is
  * 12 of 15 and 4 %. Asking for a point_score above 0.5 takes 14 of 15 and 13 %: three in ten faces below 30 pixels, one
@@ -292,14 +297,14 @@ CV_FACE_API cv_result_t cv_face_detect_set_threshold(cv_handle_t handle, float t
 /* With 1 cv_face_detect reports only rectangles and scores, and is faster. */
 CV_FACE_API cv_result_t cv_face_detect_disable_alignment(cv_handle_t handle, int disable);
 
-/* For applications that link to them. They do nothing and always return a negative code. */
+/* They do nothing and always return a negative code. */
 CV_FACE_API cv_result_t cv_face_rect_align21p(cv_handle_t handle, const void* image, cv_pixel_format pixel_format,
                                               int width, int height, int stride, cv_rect_t rect, void* result);
 CV_FACE_API cv_result_t cv_face_get_face_pose(const cv_point2_t* points, int count, cv_pose_t* pose);
 
 /* ---- Faces in videos -------------------------------------------------------------------------------------------- */
 
-/* Flags of cv_face_create_tracker. Landmarks: one of the three with POINTS, 21 points without any.
+/* Flags of cv_face_create_tracker. Landmarks: at most one of the three with POINTS, 21 points without any.
  * With flags 0, then, heads have no pose. The search for new faces is that of cv_face_detect and costs as much as many
  * followed frames, so a phone wants 106_POINTS | TWO_THREADS | RESIZE_320, or FAST_SEARCH in place of the last. */
 enum {
@@ -329,9 +334,9 @@ enum {
 CV_FACE_API cv_result_t cv_face_create_tracker(cv_handle_t* handle, const char* model_path, uint32_t flags);
 CV_FACE_API void cv_face_destroy_tracker(cv_handle_t handle); /* null is ignored */
 
-/* Follows the faces of a video into its next frame. A face keeps its id as long as it is followed, and ids are not used
- * again. New faces are looked for in the first frame and then at intervals. `orientation` is one cv_orientation. A
- * frame of another size starts afresh. Without a face the result is CV_OK and 0, and *p_faces_array is not written.
+/* Follows the faces of a video into its next frame. A face keeps its id as long as it is followed, and a tracker uses
+ * no id twice. New faces are looked for in the first frame and then at intervals. `orientation` is one cv_orientation.
+ * A frame of another size starts afresh. Without a face the result is CV_OK and 0, and *p_faces_array means nothing.
  * How sure the tracker is of a face in this frame stands in landmarks.point_score, not in `score`. Landmarks are
  * steadied, from 106 points up, but well only while one face is in view, in all trackers together. In the first frame
  * of a face that leans, landmarks and roll come out too upright. When a face has jumped from one frame to the next,
@@ -362,7 +367,7 @@ CV_FACE_API void cv_face_reset_tracker(cv_handle_t handle);
 CV_FACE_API cv_result_t cv_face_track_set_detect_face_cnt_limit(cv_handle_t handle, int limit, int* val);
 CV_FACE_API cv_result_t cv_face_track_set_detect_interval(cv_handle_t handle, int interval, int* val);
 
-/* For applications that link to them: nothing reads these values. The first always returns a negative code. */
+/* Nothing reads these values. The first always returns a negative code. */
 CV_FACE_API cv_result_t cv_face_track_set_alignment_threshold(cv_handle_t handle, int threshold, int* val);
 CV_FACE_API cv_result_t cv_face_track_set_tracking_config(cv_handle_t handle, int value, float ratio);
 
@@ -416,9 +421,10 @@ CV_FACE_API void cv_face_destroy_attribute_handle(cv_handle_t handle); /* null i
  * "center:..." and "crop_size:...", to standard error.
  *
  * The gender of a face whose point_score is above 9 follows from its last 20 such frames inside the image, by its id;
- * the id -1 has no past. So only the tracker's faces are steadied, and a handle serves one tracker. A face that is
- * first seen with more than a quarter outside the image starts as male, with the score 1. In a frame in which a woman
- * reads as a man she is reported as one, whatever her past: in profile, 8 of 65 answers for one of two women. */
+ * the id -1 has no past. So only the tracker's faces are steadied, and a handle serves one tracker: reset it for
+ * another. A face that is first seen with more than a quarter outside the image starts as male, with the score 1, in a
+ * photo too. In a frame in which a woman reads as a man she is reported as one, whatever her past: in profile, 8 of 65
+ * answers for one of two women. */
 CV_FACE_API cv_result_t cv_face_attribute_classify_detect(cv_handle_t handle, const void* image,
                                                           cv_pixel_format pixel_format, int image_width,
                                                           int image_height, int image_stride,
@@ -494,8 +500,8 @@ CV_FACE_API cv_result_t kv_iris_process(cv_handle_t handle, const cv_image_t* im
 
 /* ---- Image functions -------------------------------------------------------------------------------------------- */
 
-/* They work on single images or on two batches of equal count, in memory that the caller provides. An error found in
- * the arguments leaves dst as it was. */
+/* They work on single images or on two batches of equal count, in memory that the caller provides. Where src and dst
+ * overlap, a copy of src is made first. An error found in the arguments leaves dst as it was. */
 
 /* Converts src to the pixel format of dst; both have the same size. Nearly every pair of GRAY8, 8-bit colour and 4:2:0
  * formats is served; RGB565, ABGR8888, YUYV and UYVY give GRAY8 and BGR888; GRAY16 gives GRAY8 with its brightness
@@ -507,7 +513,7 @@ CV_FACE_API cv_result_t cv_common_image_color_convert(const cv_image_t* src, cv_
 /* Copies the window rect of src (right and bottom exclusive), which has the size of dst. Same pixel format. */
 CV_FACE_API cv_result_t cv_common_image_size_crop(const cv_image_t* src, const cv_rect_t* rect, cv_image_t* dst);
 
-/* For applications that link to it: no function hands out a record for it. The mask of a cv_face_segment_t goes with its
+/* No function hands out a record for it. The mask of a cv_face_segment_t goes with its
  * segment, and releasing it here too ends the process. Null is ignored. */
 CV_FACE_API void cv_common_image_release(cv_image_t* image);
 
@@ -516,8 +522,8 @@ CV_FACE_API void cv_common_image_release(cv_image_t* image);
 /* A constant text such as "v6.11.10-vrk". */
 CV_FACE_API const char* cv_face_get_version(void);
 
-/* Logs every call (1), or only failures and a few lines for each new handle (0, the default). The lines go to the
- * Android log, elsewhere to standard error. */
+/* Logs every call (1), or only some failures and a few other lines (0, the default). The lines go to the Android log,
+ * elsewhere to standard error. */
 CV_FACE_API void cv_face_open_log(uint8_t on);
 
 /* Write the built-in models of the detector, of the tracker, or of both to the log. */
