@@ -1,4 +1,4 @@
-// The door of the C interface: one guard around every exported function, handles that know their kind, the locks.
+// The door of the C interface: one guard around whatever can throw, handles that know their kind, the locks.
 #pragma once
 
 #include <memory>
