@@ -6,6 +6,7 @@
 #include "api/guard.h"
 #include "base/android_log.h"
 #include "cv_face.h"
+#include "face/common/refusal.h"
 
 namespace {
 
@@ -54,6 +55,14 @@ TEST(Guard, TurnsWhatIsThrownIntoCodes) {
   EXPECT_EQ(Guard([]() -> cv_result_t { throw "text"; }), CV_E_OPERATION_FAILED);
   EXPECT_EQ(Guard([]() -> cv_result_t { throw std::runtime_error(""); }, CV_E_MODEL_FAILED), CV_E_MODEL_FAILED);
   Guard([] { throw 1; });
+
+  std::vector<std::string> lines;
+  base::SetAndroidLogListener(
+      [&](int priority, const char*, const char* text) { lines.push_back(std::to_string(priority) + " " + text); });
+  Guard([] { throw CV_Common_Exception("100%s", CV_E_MODEL_FAILED); });
+  Guard([] { kvsdk::Require(false, "width > 0", CV_E_MODEL_FAILED, {"image.cpp", 12}); });  // writes its own line
+  base::SetAndroidLogListener(nullptr);
+  EXPECT_EQ(lines, (std::vector<std::string>{"6 100%s", "4 WARNING [image.cpp:12]: Assert failed: width > 0\n"}));
 }
 
 TEST(Guard, HandlesKnowTheirKind) {

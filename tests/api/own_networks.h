@@ -20,7 +20,8 @@ class OwnNetwork {
   explicit OwnNetwork(const std::string& folder) : text(ReadPart(folder + "/net.txt")) {
     const std::string bytes = ReadPart(folder + "/weights.bin");
     if (!vrk::ReadWeights({bytes.begin(), bytes.end()}, &weights)) throw std::runtime_error("no weights in " + folder);
-    // The layer engine cannot leave out the end of a doubled map: it has to be squeezed into the room.
+    // Fit 2 doubles a map and leaves out what has no room. The layer engine cannot do that, so here both engines use
+    // fit 0, which scales the map into the room.
     const std::string doubled = "words: 0 0 2\n";
     for (size_t at = text.find(doubled); at != text.npos; at = text.find(doubled))
       text.replace(at, doubled.size(), "words: 0 0 0\n");

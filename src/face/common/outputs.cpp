@@ -9,7 +9,7 @@
 namespace kvsdk {
 
 std::vector<protector::ShadowBlob> RequireOutputs(std::vector<protector::ShadowBlob> outputs) {
-  if (outputs.empty()) throw core::CV_Common_Exception("a network run has failed", CV_E_OPERATION_FAILED);
+  if (outputs.empty()) throw core::CV_Common_Exception(CV_E_OPERATION_FAILED);  // the network has logged it
   return outputs;
 }
 

@@ -17,7 +17,7 @@ bool Holds(bool holds, const char* condition, base::Place at) {
 }
 
 void Require(bool holds, const char* condition, int code, base::Place at) {
-  if (!Holds(holds, condition, at)) throw core::CV_Common_Exception(condition, code);
+  if (!Holds(holds, condition, at)) throw core::CV_Common_Exception(code);
 }
 
 Refusal RefusalOf(const char* component, const cv_image_t* image) {

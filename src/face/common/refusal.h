@@ -14,7 +14,7 @@ int RefusePackage();
 // Returns `holds`.
 bool Holds(bool holds, const char* condition, base::Place at = base::Place::Here());
 
-// Throws CV_Common_Exception with the code, and the condition as its message.
+// Throws CV_Common_Exception with the code unless `holds`.
 void Require(bool holds, const char* condition, int code = CV_E_MODEL_FAILED, base::Place at = base::Place::Here());
 // The same for an operation that answers with a code: throws it unless it is 0.
 inline void RequireOk(int code, const char* condition, base::Place at = base::Place::Here()) {

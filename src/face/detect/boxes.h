@@ -17,7 +17,7 @@ struct Box {
 
 struct DetectionRecord : Box {
   float score = 0;
-  int32_t label = 0;       // records of different labels do not suppress each other
+  int32_t label = 0;       // NmsSuppressRecords compares only records of one label
   float aux_value = -1;    // best score of a second classification
   int32_t aux_index = -1;  // its class
   int32_t orientation = -1;

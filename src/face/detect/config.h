@@ -14,7 +14,8 @@
 
 namespace kvsdk::detection {
 
-// Members carry the names of their JSON keys. A threshold with "_low" serves dark images, "_low2" the darkest.
+// Members carry the names of their JSON keys. A threshold with "_low" serves dark images, "_low2" the darkest; those of
+// the proposal network do so only with `all_in_one`.
 struct VostrelParameters {
   // The network input.
   cv_pixel_format inputimage_format = CV_PIX_FMT_BGR888;
@@ -86,9 +87,11 @@ struct VostrelStage2Parameters {
   float overlap_threshold = 0;
 };
 
-// Readers for ReadParameterEntry; the context is the record. False for a text that is no JSON.
+// Readers for ReadParameterEntry; the context is the record. False for a text that is no JSON, and for a
+// "score_threshold" that has fewer than three numbers.
 bool ParseVostrelParameters(const std::string& file_name, std::istream& in, void* context);
 bool ParseVostrelStage2Parameters(const std::string& file_name, std::istream& in, void* context);
+// Takes `box_means` and `box_stds` as they lie in memory, or as much as there is. Always true.
 bool ParseVostrelStage2MeanStd(const std::string& file_name, std::istream& in, void* context);
 
 // "gray", "bgr" and so on. Leaves *out as it was and returns false for another name.

@@ -166,6 +166,8 @@ template <class T>
 using ValueTable = std::array<T, 256>;
 
 void FillTable(const VostrelParameters& params, int channel, float scale, ValueTable<float>* table) {
+  if (params.image_std[channel] == 0)
+    throw core::CV_Common_Exception("\"image_std\" has no number or 0 for a channel", -4);
   for (int value = 0; value < 256; ++value)
     (*table)[value] =
         std::fma(static_cast<float>(value), scale, -params.image_mean[channel]) / params.image_std[channel];
@@ -206,7 +208,7 @@ void CheckInputFormat(const VostrelParameters& params) {
   const bool plain = (params.image_scale_factor == 0 || params.image_scale_factor == 1) && params.size_divisor <= 1;
   const cv_pixel_format format = params.inputimage_format;
   if (format != CV_PIX_FMT_GRAY8 && format != CV_PIX_FMT_BGR888 && !(format == CV_PIX_FMT_NV21 && plain))
-    throw core::CV_Common_Exception("unexpected pixel format", -4);
+    throw core::CV_Common_Exception("unexpected pixel format: see \"inputimage_format\"", -4);
 }
 
 protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params, protector::ShadowBlob spare) {

@@ -22,8 +22,8 @@ struct ResizePlan {
   int canvas_width, canvas_height;  // the picture that the network sees; the rest of it is 0
 };
 
-// The size for one entry of "scale". `even` asks for even sides, which the 4:2:0 formats need. CV_Common_Exception
-// with code -4 for an entry that gives no size.
+// The size for one entry of "scale". `even` asks for even sides, which the 4:2:0 formats need; the canvas of "fill_bnd"
+// keeps those of the entry. CV_Common_Exception with code -4 for an entry that gives no size.
 ResizePlan PlanResize(const std::string& policy, int width, int height, const std::vector<int>& entry, bool even);
 
 ImagePtr DrawForNetwork(const cv_image_t& image, const ResizePlan& plan, bool nearest, ImagePtr spare = {});
@@ -38,8 +38,8 @@ int ResizeNearest(const cv_image_t* source, cv_image_t* target);
 // that ask for anything else.
 void CheckInputFormat(const VostrelParameters& params);
 
-// The picture as network input: its channels in their order in memory, (value * image_scale_factor - mean) / std or
-// bytes, filled up with zeros to multiples of `size_divisor`.
+// The picture as network input: gray, or B, G, R, or Y, U, V, as (value * image_scale_factor - mean) / std or bytes,
+// filled up with zeros to multiples of `size_divisor`. CV_Common_Exception with code -4 when a std is 0.
 protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params,
                                protector::ShadowBlob spare = {});
 

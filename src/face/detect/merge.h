@@ -5,7 +5,7 @@
 
 namespace kvsdk {
 
-// Faces outside every region stay. Inside, the number of faces, their brightness and their place decide. Then faces
+// Faces outside the last region stay. Inside, the number of faces, their brightness and their place decide. Then faces
 // that are small for the image go.
 //   first empty    0, nothing is written
 //   second empty   0, *out is `first` itself, *out_kind -1

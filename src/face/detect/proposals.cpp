@@ -5,9 +5,11 @@
 #include <compare>
 #include <cstdio>
 #include <limits>
+#include <span>
 
 #include "base/check.h"
 #include "base/errors.h"
+#include "base/heap.h"
 #include "face/common/outputs.h"
 
 namespace kvsdk::detection {
@@ -161,13 +163,13 @@ class Levels {
             const ClassScore score = level.scores.Best(a, cell, choice.lowest);
             if (!(score.score >= choice.threshold) || (score.index < 0 && !choice.classless)) continue;
             best.push_back({score, {s, x, y, a}, level.second ? level.second.Best(a, cell, -1) : ClassScore{-1, -1}});
-            std::push_heap(best.begin(), best.end(), choice.better);
+            base::RiseInHeap(std::span(best), best.size() - 1, 0, choice.better);
             if (static_cast<int64_t>(best.size()) <= choice.limit) continue;
-            std::pop_heap(best.begin(), best.end(), choice.better);
+            base::SwapWithFront(std::span(best).first(best.size() - 1), best.back(), choice.better);
             best.pop_back();
           }
     }
-    std::sort_heap(best.begin(), best.end(), choice.better);
+    base::SortHeap(std::span(best), choice.better);
     return best;
   }
   std::vector<Candidate> Best(const Choice& choice) const { return Best(choice, 0, size()); }

@@ -15,8 +15,8 @@ class DetectorBaseProTemp : public DetectorBase<T> {
 
 namespace detection {
 
-// Of the settings, those for the layout and scaling of the input, for dark images and for the later stages do not
-// apply.
+// Its networks see BGR. `is_int8`, `input_tensor_type`, `size_divisor`, `image_scale_factor`, `is_resize_nearest` and
+// the settings for dark images, for labels and for what follows the second stage do not apply.
 class DetectorVostrelProTemp : public DetectorBaseProTemp<cv_detection_result_t>, public VostrelModel {
  public:
   bool Init(protector::ModelLoader& loader) override;

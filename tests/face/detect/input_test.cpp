@@ -136,7 +136,9 @@ TEST(DetectorInput, Values) {
   params.image_std = {2};
   EXPECT_EQ(Values(FillBlob(image, params))[1], 2);
 
-  params.is_int8 = true;
+  params.image_std = {};
+  EXPECT_THROW(FillBlob(image, params), kvsdk::core::CV_Common_Exception);
+  params.is_int8 = true;  // does not divide
   const auto bytes = [&](float scale) {
     params.image_scale_factor = scale;
     const protector::ShadowBlob blob = FillBlob(image, params);

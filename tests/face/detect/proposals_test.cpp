@@ -177,6 +177,15 @@ TEST(Proposals, EqualScores) {
   params.rpn_pre_topk = 1;
   EXPECT_EQ(RpnPost(params, {maps.Deltas(), maps.Scores()}, same).at(0).left, 8);
   EXPECT_EQ(first(), 32) << "of a level the last places stay";
+
+  // In the order in which a heap gives them up, whatever the C++ library makes of one.
+  params.rpn_pre_topk = 10;
+  Maps row{4, 2, 1};
+  for (int x = 0; x < 4; ++x) row.Set(x, 0, 0, 0.9f);
+  net = Named(row, {4, 2, 1});
+  std::vector<float> lefts;
+  for (const DetectionRecord& face : AllInOnePost(params, net, same, 0.5f)) lefts.push_back(face.left);
+  EXPECT_THAT(lefts, ElementsAre(24, 8, 16, 1));
 }
 
 // Scores that are no better than -1 choose no class.
