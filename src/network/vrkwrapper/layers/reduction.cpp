@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/heap.h"
 #include "network/oplib/statistics.h"
 #include "network/vrkwrapper/layers/frame.h"
 
@@ -117,37 +118,15 @@ struct Candidate {
   int32_t place;
 };
 
-// In a heap with the smallest value at its root: the hole sinks to a leaf along the smaller children, then the new
-// candidate rises from there.
-void Sift(Candidate candidate, int64_t hole, int64_t length, Candidate* heap) {
-  const int64_t start = hole;
-  for (int64_t left = 2 * hole + 1; left < length; left = 2 * hole + 1) {
-    const int64_t child = left + 1 == length || heap[left].value < heap[left + 1].value ? left : left + 1;
-    heap[hole] = heap[child];
-    hole = child;
-  }
-  while (hole > start && candidate.value < heap[(hole - 1) / 2].value) {
-    const int64_t parent = (hole - 1) / 2;
-    heap[hole] = heap[parent];
-    hole = parent;
-  }
-  heap[hole] = candidate;
-}
+bool IsLarger(const Candidate& a, const Candidate& b) { return a.value > b.value; }
 
-// The candidate at `outside` enters the heap of the first `length`, and the root takes its place.
-void SwapWithRoot(int64_t outside, int64_t length, Candidate* all) {
-  const Candidate entering = all[outside];
-  all[outside] = all[0];
-  Sift(entering, 0, length, all);
-}
-
-// Brings the k largest to the front, in falling order. Not std::partial_sort: the order among equal values would
-// depend on the standard library.
-void SelectLargest(Candidate* all, int64_t count, int64_t k) {
-  for (int64_t i = k / 2 - 1; i >= 0; --i) Sift(all[i], i, k, all);
-  for (int64_t i = k; i < count; ++i)
-    if (all[i].value > all[0].value) SwapWithRoot(i, k, all);
-  for (int64_t last = k - 1; last > 0; --last) SwapWithRoot(last, last, all);
+// Brings the k largest to the front, in falling order.
+void SelectLargest(std::span<Candidate> all, size_t k) {
+  const std::span<Candidate> heap = all.first(k);
+  for (size_t i = k / 2; i-- > 0;) base::SinkInHeap(heap, i, IsLarger);
+  for (Candidate& candidate : all.subspan(k))
+    if (IsLarger(candidate, heap[0])) base::SwapWithFront(heap, candidate, IsLarger);
+  base::SortHeap(heap, IsLarger);
 }
 
 // The places of the largest values, along an axis or in each whole image. With `out_max_val` an axis gets the values
@@ -214,7 +193,7 @@ struct ArgMax : Type {
         const Element* in = work.in(0).As<Element>() + block * extent * inner + i;
         for (int32_t place = 0; place < extent; ++place)
           candidates[place] = {.value = static_cast<float>(in[place * inner]), .place = place};
-        SelectLargest(candidates, extent, k);
+        SelectLargest({candidates, static_cast<size_t>(extent)}, top_k);
 
         Element* places = work.out(0).As<Element>() + block * results + i;
         Element* values = gives_places ? places + k : places;
