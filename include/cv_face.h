@@ -70,8 +70,8 @@ typedef void* cv_handle_t;
 
 /* ---- Images ----------------------------------------------------------------------------------------------------- */
 
-/* Names give the order of the bytes in memory. In NV12 and NV21 the pairs begin at data + stride * height, with the same
- * stride from row to row.
+/* Names give the order of the bytes in memory. In NV12 and NV21 the pairs begin at data + stride * height, with the
+ * same stride from row to row.
  *
  * Camera2 and CameraX hand out three planes, each with strides of its own. Make them one NV21 image: first the rows of
  * Y, then for every two rows and two columns the byte of V and that of U. For r < height / 2 and c < width / 2,
@@ -513,8 +513,8 @@ CV_FACE_API cv_result_t cv_common_image_color_convert(const cv_image_t* src, cv_
 /* Copies the window rect of src (right and bottom exclusive), which has the size of dst. Same pixel format. */
 CV_FACE_API cv_result_t cv_common_image_size_crop(const cv_image_t* src, const cv_rect_t* rect, cv_image_t* dst);
 
-/* No function hands out a record for it. The mask of a cv_face_segment_t goes with its
- * segment, and releasing it here too ends the process. Null is ignored. */
+/* No function hands out a record for it. The mask of a cv_face_segment_t goes with its segment, and releasing it here
+ * too ends the process. Null is ignored. */
 CV_FACE_API void cv_common_image_release(cv_image_t* image);
 
 /* ---- The library ------------------------------------------------------------------------------------------------ */

@@ -53,7 +53,7 @@ bool Overlap(const sdk_cv::IMat& a, const sdk_cv::IMat& b) {
   return false;
 }
 
-// Runs an operation on the images, and on a copy of the source where they overlap.
+// Runs an operation on two images. Where they overlap, it gets a copy of the source.
 template <class Operation>
 int Run(const cv_image_t* src, const cv_image_t* dst, Operation operation) {
   return Run([&] {

@@ -36,7 +36,7 @@ class FeatureSet {
   bool GetFeature(int32_t id, bool permute, cv_feature_header_t** out) const;  // a new record
 
   // The k records that are most like the query, the best first, with their cosines. False for a query that could not be
-  // kept in the set, unless that was never offered a record.
+  // kept in the set; a new set takes any.
   bool Search(const cv_feature_header_t* query, uint32_t k, int32_t* ids, float* scores, uint32_t* count) const;
 
   struct Update {
