@@ -208,7 +208,7 @@ void CheckInputFormat(const VostrelParameters& params) {
   const bool plain = (params.image_scale_factor == 0 || params.image_scale_factor == 1) && params.size_divisor <= 1;
   const cv_pixel_format format = params.inputimage_format;
   if (format != CV_PIX_FMT_GRAY8 && format != CV_PIX_FMT_BGR888 && !(format == CV_PIX_FMT_NV21 && plain))
-    throw core::CV_Common_Exception("unexpected pixel format: see \"inputimage_format\"", -4);
+    throw core::CV_Common_Exception("this \"inputimage_format\" does not work, or not with these settings", -4);
 }
 
 protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params, protector::ShadowBlob spare) {
