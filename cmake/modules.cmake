@@ -74,5 +74,5 @@ function(cvface_test name)
   endif()
   add_test(NAME ${name} COMMAND test_${name} --gtest_brief=1 --gtest_filter=${filter}
            WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 600 COST "${cost}")
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600 COST "${cost}" REQUIRED_FILES $<TARGET_FILE:test_${name}>)
 endfunction()
