@@ -53,14 +53,14 @@ extern "C" {
 typedef int32_t cv_result_t;
 enum {
   CV_OK = 0,
-  CV_E_INVALID_ARGUMENT = -1,      /* null pointer, impossible size or stride, unsupported number of landmarks */
-  CV_E_INVALID_HANDLE = -2,        /* null, or a handle of another kind */
+  CV_E_INVALID_ARGUMENT = -1, /* null pointer, impossible size or stride, unsupported number of landmarks */
+  CV_E_INVALID_HANDLE = -2,   /* null, or a handle of another kind */
   CV_E_OUT_OF_MEMORY = -3,
-  CV_E_OPERATION_FAILED = -4,      /* the input could not be worked on; also rows that had to be packed */
-  CV_E_INVALID_PIXEL_FORMAT = -6,  /* the operation does not take this format */
-  CV_E_MODEL_FAILED = -8,          /* a model package is missing, damaged or of another family, which the log tells;
-                                      also a 4:2:0 image with an odd side */
-  CV_E_MODEL_MISSING = -10,        /* from cv_face_get_face_pose alone, which has no model */
+  CV_E_OPERATION_FAILED = -4,     /* the input could not be worked on; also rows that had to be packed */
+  CV_E_INVALID_PIXEL_FORMAT = -6, /* the operation does not take this format */
+  CV_E_MODEL_FAILED = -8,         /* a model package is missing, damaged or of another family, which the log tells;
+                                     also a 4:2:0 image with an odd side */
+  CV_E_MODEL_MISSING = -10,       /* from cv_face_get_face_pose alone, which has no model */
   CV_E_NOT_SUPPORTED = -1000
 };
 
@@ -78,20 +78,20 @@ typedef void* cv_handle_t;
  *   V[r * rowStride + c * pixelStride]  goes to  data[stride * (height + r) + 2 * c], and U's to the byte behind it. */
 typedef enum cv_pixel_format CV_FACE_ENUM {
   CV_PIX_FMT_GRAY8 = 0,
-  CV_PIX_FMT_YUV420P = 1,  /* Y plane, then U, then V at half width and height; rows must be packed */
-  CV_PIX_FMT_NV12 = 2,     /* Y plane, then interleaved U, V */
-  CV_PIX_FMT_NV21 = 3,     /* Y plane, then interleaved V, U: the camera format of Android */
+  CV_PIX_FMT_YUV420P = 1, /* Y plane, then U, then V at half width and height; rows must be packed */
+  CV_PIX_FMT_NV12 = 2,    /* Y plane, then interleaved U, V */
+  CV_PIX_FMT_NV21 = 3,    /* Y plane, then interleaved V, U: the camera format of Android */
   CV_PIX_FMT_BGRA8888 = 4,
   CV_PIX_FMT_BGR888 = 5,
   CV_PIX_FMT_RGBA8888 = 6,
   CV_PIX_FMT_RGB888 = 7,
   CV_PIX_FMT_GRAY16 = 8,
-  CV_PIX_FMT_RGB565 = 9,   /* read with red in the high bits of the first byte (pure red is F8 00); a conversion to
-                              this format writes a little-endian word with blue in its high bits (pure red is 1F 00) */
+  CV_PIX_FMT_RGB565 = 9, /* read with red in the high bits of the first byte (pure red is F8 00); a conversion to
+                            this format writes a little-endian word with blue in its high bits (pure red is 1F 00) */
   CV_PIX_FMT_ABGR8888 = 10,
-  CV_PIX_FMT_PIX64 = 11,   /* 8 bytes per pixel; no operation takes it */
+  CV_PIX_FMT_PIX64 = 11, /* 8 bytes per pixel; no operation takes it */
   CV_PIX_FMT_GRAYF32 = 12,
-  CV_PIX_FMT_YUYV = 13,    /* this and the next: rows must be packed, and detectors that resize refuse them */
+  CV_PIX_FMT_YUYV = 13, /* this and the next: rows must be packed, and detectors that resize refuse them */
   CV_PIX_FMT_UYVY = 14
 } cv_pixel_format;
 
@@ -113,15 +113,15 @@ typedef struct cv_time_t {
 } cv_time_t;
 
 typedef struct cv_image_t {
-  void* data;                /* first pixel, or an array of `count` pointers when image_pointers is set */
-  uint32_t pixel_format;     /* cv_pixel_format */
-  int32_t width;             /* pixels */
-  int32_t height;            /* rows; of the Y plane in the 4:2:0 formats */
-  int32_t stride;            /* bytes from row to row; the image functions take 0 for packed rows */
-  cv_time_t time_stamp;      /* of the frame, may be 0 */
-  uint32_t device;           /* cv_device_t; the library reads CV_DEVICE_CPU */
-  int32_t count;             /* images in a batch; 0 counts as 1 */
-  uint32_t image_pointers;   /* 0: one block holds all images */
+  void* data;              /* first pixel, or an array of `count` pointers when image_pointers is set */
+  uint32_t pixel_format;   /* cv_pixel_format */
+  int32_t width;           /* pixels */
+  int32_t height;          /* rows; of the Y plane in the 4:2:0 formats */
+  int32_t stride;          /* bytes from row to row; the image functions take 0 for packed rows */
+  cv_time_t time_stamp;    /* of the frame, may be 0 */
+  uint32_t device;         /* cv_device_t; the library reads CV_DEVICE_CPU */
+  int32_t count;           /* images in a batch; 0 counts as 1 */
+  uint32_t image_pointers; /* 0: one block holds all images */
 } cv_image_t;
 
 /* ---- Faces ------------------------------------------------------------------------------------------------------ */
@@ -150,12 +150,12 @@ typedef struct cv_pose_t {
 
 /* What a model says beside the landmarks themselves. */
 typedef struct cv_face_extra_landmarks_t {
-  float affine_mat[9];  /* 3 x 3, row by row: from the image to the crop that the model saw */
-  cv_point3_t* points;  /* in pixels of that crop */
+  float affine_mat[9]; /* 3 x 3, row by row: from the image to the crop that the model saw */
+  cv_point3_t* points; /* in pixels of that crop */
   int32_t count;
-  int32_t aux0;         /* side of the crop in pixels */
-  float aux1, aux2;     /* always 1 */
-  float aux3;           /* always 0 */
+  int32_t aux0;     /* side of the crop in pixels */
+  float aux1, aux2; /* always 1 */
+  float aux3;       /* always 0 */
 } cv_face_extra_landmarks_t;
 
 /* Which landmark is which; landmarks.svg shows them with their numbers. Left is left in the upright picture, and where
@@ -177,14 +177,14 @@ typedef struct cv_face_extra_landmarks_t {
  *
  * A point counts as visible unless the head has turned it away. Hands, hair and glasses are not noticed. */
 typedef struct cv_face_landmarks_t {
-  cv_point3_t* points;               /* `count` landmarks in pixels of the image; z is 0 */
-  uint8_t* occlusion;                /* a byte per point, non-zero for a VISIBLE point; may be null */
-  int32_t count;                     /* 21 or 106; extra->count can be 282 */
+  cv_point3_t* points; /* `count` landmarks in pixels of the image; z is 0 */
+  uint8_t* occlusion;  /* a byte per point, non-zero for a VISIBLE point; may be null */
+  int32_t count;       /* 21 or 106; extra->count can be 282 */
   int32_t aux0;
-  float point_score;                 /* confidence: 0 to 1 from the detector, 0 to 10 from the tracker */
+  float point_score; /* confidence: 0 to 1 from the detector, 0 to 10 from the tracker */
   float aux1;
-  cv_face_extra_landmarks_t* extra;  /* may be null */
-  float* point_values;               /* a value per point; may be null */
+  cv_face_extra_landmarks_t* extra; /* may be null */
+  float* point_values;              /* a value per point; may be null */
   int32_t aux2, aux3;
 } cv_face_landmarks_t;
 
@@ -212,10 +212,10 @@ typedef struct cv_face_landmarks_t {
  * array. Sort the array as you like, but keep each record in it once. */
 typedef struct cv_face_result_t {
   cv_rect_t rect;
-  float score;                   /* of the detection, up to 1; the tracker keeps that of the face's first one */
+  float score; /* of the detection, up to 1; the tracker keeps that of the face's first one */
   cv_pose_t pose;
-  float eye_dist;                /* pixels between the eye centres; 0 when unknown */
-  int32_t id;                    /* tracker: the same for a face as long as it is followed */
+  float eye_dist; /* pixels between the eye centres; 0 when unknown */
+  int32_t id;     /* tracker: the same for a face as long as it is followed */
   cv_face_landmarks_t landmarks;
   cv_point2_t points_ext[CV_FACE_MAX_EXTENDED_POINTS];
   int32_t points_ext_count;
@@ -226,24 +226,25 @@ typedef struct cv_face_result_t {
  * 0.51 to 1, but is no measure of certainty: as the network gets surer it rises to 1, falls back to 0.51 and rises
  * again (a network's 0.50 gives 1, its 0.52 gives 0.52). Do not rank male faces by it or set a higher threshold. */
 typedef struct cv_face_attribute_classify_t {
-  int32_t gender;      /* 1 male, 0 female */
-  float gender_score;  /* 0 to 1 */
-  float age;           /* years */
-  uint32_t yellow : 6, black : 6, white : 6, brown : 6, unused : 8; /* each 0 to 50; only with a category "Race" */
+  int32_t gender;     /* 1 male, 0 female */
+  float gender_score; /* 0 to 1 */
+  float age;          /* years */
+  /* Each 0 to 50, and only with a category "Race". */
+  uint32_t yellow : 6, black : 6, white : 6, brown : 6, unused : 8;
 } cv_face_attribute_classify_t;
 
 typedef struct cv_face_matrix_attribute_t {
-  int32_t gender;      /* the package's label, in ours 1 male, 0 female; 2 when it has none */
-  float age;           /* years; -1 when the package does not tell */
-  int32_t unused[2];   /* not written */
+  int32_t gender;    /* the package's label, in ours 1 male, 0 female; 2 when it has none */
+  float age;         /* years; -1 when the package does not tell */
+  int32_t unused[2]; /* not written */
 } cv_face_matrix_attribute_t;
 
 /* The mouth region of a face. Pixel (c, r) of the mask lies at (offset_x + c, offset_y + r) of the image. The mask can
  * reach outside the image, with lips there too, so clip it. It is 0 on bare lips and 255 elsewhere: on skin, teeth, the
  * open mouth, and what covers the lips, such as a finger. A byte below mask_threshold[0] * 255 is lip. */
 typedef struct cv_face_segment_t {
-  cv_image_t* mask;         /* CV_PIX_FMT_GRAY8 */
-  float mouth_score;        /* always 0 */
+  cv_image_t* mask;  /* CV_PIX_FMT_GRAY8 */
+  float mouth_score; /* always 0 */
   float mask_threshold[2];
   float offset_x, offset_y;
 } cv_face_segment_t;
@@ -261,10 +262,10 @@ enum {
   CV_FACE_DETECT_RESIZE_960 = 0x20,
   CV_FACE_DETECT_RESIZE_1080 = 0x40,
   CV_FACE_DETECT_RESIZE_1280 = 0x80,
-  CV_FACE_DETECT_21_POINTS = 0x100,    /* heads have no pose then */
+  CV_FACE_DETECT_21_POINTS = 0x100, /* heads have no pose then */
   CV_FACE_DETECT_106_POINTS = 0x200,
-  CV_FACE_DETECT_DENSE_POINTS = 0x400, /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
-  CV_FACE_DETECT_FAST = 0x1000000,     /* for faces above 80 pixels in a frame of 1280 x 720 */
+  CV_FACE_DETECT_DENSE_POINTS = 0x400,  /* 285 extra points: contour, forehead, brows, nose, lids, lips, irises */
+  CV_FACE_DETECT_FAST = 0x1000000,      /* for faces above 80 pixels in a frame of 1280 x 720 */
   CV_FACE_DETECT_STRICT_1 = 0x10000000, /* faces from a score of 0.65 up in place of 0.6; with FAST 0.5 either way */
   CV_FACE_DETECT_STRICT_2 = 0x20000000, /* 0.7; with FAST 0.6 */
   CV_FACE_DETECT_STRICT_3 = 0x40000000  /* 0.75; with FAST 0.7 */
@@ -315,7 +316,7 @@ enum {
   CV_FACE_TRACK_RESIZE_960 = 0x20,
   CV_FACE_TRACK_RESIZE_1080 = 0x40,
   CV_FACE_TRACK_RESIZE_1280 = 0x80,
-  CV_FACE_TRACK_21_POINTS = 0x100,     /* heads have no pose then */
+  CV_FACE_TRACK_21_POINTS = 0x100, /* heads have no pose then */
   CV_FACE_TRACK_106_POINTS = 0x200,
   CV_FACE_TRACK_DENSE_POINTS = 0x400,  /* 285 extra points, as CV_FACE_DETECT_DENSE_POINTS */
   CV_FACE_TRACK_FINE_MOUTH = 0x1000,   /* with 106 points: a second model places those of the mouth */
@@ -324,7 +325,7 @@ enum {
   CV_FACE_TRACK_DEADLINE = 0x100000,   /* with two threads: another way to catch up with new faces */
   CV_FACE_TRACK_FAST = 0x1000000,      /* for faces above 80 pixels in a frame of 1280 x 720; no dense points */
   CV_FACE_TRACK_FAST_SEARCH = 0x2000000, /* the same with every kind of landmarks */
-  CV_FACE_TRACK_STRICT_1 = 0x10000000, /* as CV_FACE_DETECT_STRICT_1 to 3; creation fails without TWO_THREADS */
+  CV_FACE_TRACK_STRICT_1 = 0x10000000,   /* as CV_FACE_DETECT_STRICT_1 to 3; creation fails without TWO_THREADS */
   CV_FACE_TRACK_STRICT_2 = 0x20000000,
   CV_FACE_TRACK_STRICT_3 = 0x40000000
 };
@@ -450,13 +451,10 @@ CV_FACE_API cv_result_t cv_face_matrix_attribute_detect(cv_handle_t handle, cons
                                                         const cv_face_result_t* faces, int face_count,
                                                         cv_face_matrix_attribute_t** results_attribute,
                                                         int results_count);
-CV_FACE_API cv_result_t cv_face_matrix_attribute_detect_with_landmarks(cv_handle_t handle, const void* image,
-                                                                       cv_pixel_format pixel_format, int width,
-                                                                       int height, int stride,
-                                                                       const cv_face_landmarks_t* landmarks,
-                                                                       int face_count,
-                                                                       cv_face_matrix_attribute_t** results_attribute,
-                                                                       int results_count);
+CV_FACE_API cv_result_t cv_face_matrix_attribute_detect_with_landmarks(
+    cv_handle_t handle, const void* image, cv_pixel_format pixel_format, int width, int height, int stride,
+    const cv_face_landmarks_t* landmarks, int face_count, cv_face_matrix_attribute_t** results_attribute,
+    int results_count);
 
 /* As cv_face_attribute_classify_reset; a matrix handle has nothing to forget. */
 CV_FACE_API void cv_face_matrix_attribute_reset(cv_handle_t handle);

@@ -4,8 +4,8 @@
 //   ID:CHANNELS,SIDE,OUTPUTS,FILTER,STRIDE,GROUPS   a convolution with that algorithm and a pad of FILTER / 2
 //   fc:INPUTS,OUTPUTS                               a fully connected layer
 //
-// Only one thread can be counted. With THREADS=T and WORKER=W the layers are planned for T threads, and what runs is the
-// share of worker W with all that the caller does alone; the sums mean nothing then.
+// Only one thread can be counted. With THREADS=T and WORKER=W the layers are planned for T threads, and what runs is
+// the share of worker W with all that the caller does alone; the sums mean nothing then.
 #include <cstdio>
 #include <cstdlib>
 #include <memory>

@@ -49,7 +49,7 @@ TEST(Iris, HasToBeCreatedFirst) {
 TEST(Iris, WorksWithAPackage) {
   ASSERT_EQ(CreateFixedIris({1, 2, 3, 4}), CV_OK);
   ASSERT_EQ(CreateFixedIris({4, 8, 8, 4, 0, 0, 0, 0, 0, 0}), CV_OK);  // takes the place of the first
-  EXPECT_EQ(CreateIris({}), CV_E_INVALID_ARGUMENT);  // changes nothing
+  EXPECT_EQ(CreateIris({}), CV_E_INVALID_ARGUMENT);                   // changes nothing
   StageFace good, high_brows, closed, few(105);
   OpenEyes(good);
   OpenEyes(high_brows, 20);

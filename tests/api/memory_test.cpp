@@ -18,10 +18,9 @@ TEST(Memory, RunsOutWithoutHarm) {
     decltype(&cv_face_detect) run;
     decltype(&cv_face_release_detector_result) release;
     decltype(&cv_face_destroy_detector) destroy;
-  } families[] = {{"detector", cv_face_create_detector, cv_face_detect, cv_face_release_detector_result,
-                   cv_face_destroy_detector},
-                  {"tracker", cv_face_create_tracker, cv_face_track, cv_face_release_tracker_result,
-                   cv_face_destroy_tracker}};
+  } families[] = {
+      {"detector", cv_face_create_detector, cv_face_detect, cv_face_release_detector_result, cv_face_destroy_detector},
+      {"tracker", cv_face_create_tracker, cv_face_track, cv_face_release_tracker_result, cv_face_destroy_tracker}};
   constexpr uint32_t kFlags = CV_FACE_DETECT_FAST | CV_FACE_DETECT_106_POINTS;
   for (const auto& family : families) {
     cv_handle_t handle = nullptr;

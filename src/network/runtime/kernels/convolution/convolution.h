@@ -85,7 +85,7 @@ struct ConvMember {
   void (*pack)(const ConvShape&, const float* raw, float* packed);  // raw: output, input of the group, row, column
   uint64_t (*scratch_bytes)(const ConvShape&) = nullptr;            // null: none
   BorderWord border_word = BorderWord::kUnread;                     // unread: always zeros
-  ConvRun run[2][3];  // by border and activation; null: the member cannot compute it
+  ConvRun run[2][3];                            // by border and activation; null: the member cannot compute it
   bool (*mirrors)(const ConvShape&) = nullptr;  // whether the border can be mirrored; null: as `run` says
   StoredWeights stored = {};
   // Transposed convolutions: the output is what a convolution would read. Raw weights: input, output of the group, row,
