@@ -135,9 +135,9 @@ TEST(ImageFunctions, GiveTheSameInSharedMemory) {
   const struct {
     int shift, gap;         // bytes from src to dst, and between the rows of both
     bool pointers = false;  // to the images of dst, and the second one lies in front
-  } kWays[] = {{0, 0}, {4, 0}, {-4, 0}, {40, 4}, {-40, 4}, {140, 4}, {0, 0, true}, {-40, 4, true}};
+  } kWays[] = {{0, 0}, {4, 0}, {-4, 0}, {40, 4}, {-40, 4}, {140, 4}, {0, 0, true}, {-40, 4, true}, {64, 64}};
   constexpr int kPixelSizes[] = {1, 1, 1, 1, 4, 3, 4, 3, 2, 2, 4, 8, 4, 2, 2};
-  Bytes before(1000);
+  Bytes before(2000);
   for (size_t i = 0; i < before.size(); ++i) before[i] = static_cast<uint8_t>(37 * i * i % 253);
   for (const auto& [width, height, run] : kFunctions)
     for (const auto& way : kWays)
@@ -161,19 +161,23 @@ TEST(ImageFunctions, GiveTheSameInSharedMemory) {
         }
 }
 
-// An image ends with its last pixel, whatever the stride.
+// An image ends with its last pixel, and what lies between its rows is not its own.
 TEST(ImageFunctions, TakeMemoryOnlyWhereImagesOverlap) {
-  constexpr int kSource = 47 * 40 + 32, kTarget = 31 * 100 + 96;  // bytes from the first pixel to the last
+  constexpr int kStride = 128, kSource = 47 * kStride + 32, kTarget = 31 * kStride + 96;  // first to last pixel
   const struct {
     int src, dst;
     cv_result_t code;
   } kCases[] = {{0, kSource, CV_OK},
                 {0, kSource - 1, CV_E_OUT_OF_MEMORY},
                 {kTarget, 0, CV_OK},
-                {kTarget - 1, 0, CV_E_OUT_OF_MEMORY}};
+                {kTarget - 1, 0, CV_E_OUT_OF_MEMORY},
+                {0, 32, CV_OK},
+                {0, 31, CV_E_OUT_OF_MEMORY},
+                {10 * kStride, 0, CV_E_OUT_OF_MEMORY},
+                {96 + 10 * kStride, 0, CV_OK}};
   for (const auto& [from, to, code] : kCases) {
     Bytes bytes(kSource + kTarget, 100);
-    TestImage src(CV_PIX_FMT_NV21, 32, 32, {}, 40), dst(CV_PIX_FMT_BGR888, 32, 32, {}, 100);
+    TestImage src(CV_PIX_FMT_NV21, 32, 32, {}, kStride), dst(CV_PIX_FMT_BGR888, 32, 32, {}, kStride);
     src.data = &bytes[from];
     dst.data = &bytes[to];
     allocations.limit = kSource - 1;

@@ -40,16 +40,42 @@ int Run(Body body) {
   }
 }
 
-// Whether two images, or two batches, have memory in common.
+// Where the pixels of a block lie, from its first byte on: `size` bytes every `step` bytes.
+struct Rows {
+  ptrdiff_t count, step, size;
+
+  ptrdiff_t Extent() const { return (count - 1) * step + size; }
+};
+
+Rows RowsOf(const sdk_cv::IMat& m) {
+  const ptrdiff_t images = m.Separate() ? 1 : m.Number();
+  if (!m.GetRep()->region_) return {1, 0, images * m.Steps()[0]};
+  return {images * m.Dim(1), m.Steps()[1], ptrdiff_t{m.Cols()} * m.Steps()[2]};
+}
+
+bool ShareBytes(const uint8_t* a, const Rows& a_rows, const uint8_t* b, const Rows& b_rows) {
+  for (ptrdiff_t i = 0, j = 0; i < a_rows.count && j < b_rows.count;) {
+    const uint8_t *x = a + i * a_rows.step, *y = b + j * b_rows.step;
+    if (x < y + b_rows.size && y < x + a_rows.size) return true;
+    ++(x < y ? i : j);
+  }
+  return false;
+}
+
+// Whether two images, or two batches, have pixels in common.
 bool Overlap(const sdk_cv::IMat& a, const sdk_cv::IMat& b) {
-  const auto begin = [](const sdk_cv::Buffer& block) { return reinterpret_cast<uintptr_t>(block.first); };
-  const auto size = [](const sdk_cv::IMat& m) {  // of a block, up to its last pixel
-    const int gap = m.GetRep()->region_ ? m.Steps()[1] - m.Cols() * m.Steps()[2] : 0;
-    return size_t{1} * m.Steps()[0] * (m.Separate() ? 1 : m.Number()) - gap;
-  };
-  for (const sdk_cv::Buffer& x : a.GetRep()->buffers_)
-    for (const sdk_cv::Buffer& y : b.GetRep()->buffers_)
-      if (begin(x) < begin(y) + size(b) && begin(y) < begin(x) + size(a)) return true;
+  const Rows a_rows = RowsOf(a), b_rows = RowsOf(b);
+  std::vector<const uint8_t*> others;  // the blocks of b by their place
+  for (const auto& [begin, owner] : b.GetRep()->buffers_) others.push_back(static_cast<uint8_t*>(begin));
+  std::ranges::sort(others);
+  for (const auto& [begin, owner] : a.GetRep()->buffers_) {
+    const auto* block = static_cast<uint8_t*>(begin);
+    const auto ends_before = [&](const uint8_t* other) { return other + b_rows.Extent() <= block; };
+    for (auto other = std::ranges::partition_point(others, ends_before);
+         other != others.end() && *other < block + a_rows.Extent(); ++other) {
+      if (ShareBytes(block, a_rows, *other, b_rows)) return true;
+    }
+  }
   return false;
 }
 
