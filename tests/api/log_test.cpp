@@ -1,6 +1,7 @@
 // What the handles write to the log, and at which priority.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <functional>
 #include <string>
@@ -91,4 +92,16 @@ TEST_F(Log, SaysThatAPackageBelongsToAnotherFamily) {
     EXPECT_EQ(create(), CV_E_MODEL_FAILED);
     EXPECT_THAT(lines, Contains(testing::HasSubstr("is it one of another family?")));
   }
+}
+
+TEST_F(Log, SaysThatATrackerGetsNoThread) {
+  pthread_attr_t usual, endless;
+  ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+  ASSERT_EQ(pthread_getattr_default_np(&endless), 0);
+  pthread_attr_setstacksize(&endless, size_t{1} << 60);
+  ASSERT_EQ(pthread_setattr_default_np(&endless), 0);
+  EXPECT_EQ(cv_face_create_tracker(&handle, nullptr, CV_FACE_TRACK_FAST | CV_FACE_TRACK_TWO_THREADS),
+            CV_E_OUT_OF_MEMORY);
+  EXPECT_EQ(pthread_setattr_default_np(&usual), 0);
+  EXPECT_THAT(lines, Contains("6 no detection thread"));
 }

@@ -35,8 +35,8 @@ struct Sink : vrk::LogSink {
 TEST(ApiLog, WritesFromTheMinimumLevelUp) {
   AndroidEntries log;
   const char* hostile = "100%s%n";
-  base::WriteApiLog(2, "src/dovade_api/face", "detect", 7, "dropped\n");
-  base::WriteApiLog(3, "src/dovade_api/face", "detect", 7, "path:%s\n", hostile);
+  base::WriteApiLog(2, "src/api/face", "detect", 7, "dropped\n");
+  base::WriteApiLog(3, "src/api/face", "detect", 7, "path:%s\n", hostile);
   base::SetApiLogEverything(true);
   base::WriteApiLog(0, "face", "detect", 8, "%d\n", 5);
   base::SetApiLogEverything(false);

@@ -19,8 +19,8 @@ int Create(protector::ModelLoader* loader, AlignerBase** aligner, Make make) {
   try {
     *aligner = make(*loader);
     return CV_OK;
-  } catch (const kvsdk::core::CV_Common_Exception& error) {
-    return error.code;
+  } catch (const kvsdk::core::CV_Common_Exception&) {
+    return kvsdk::core::ResultOfException(CV_E_OPERATION_FAILED);
   }
 }
 

@@ -167,7 +167,8 @@ using ValueTable = std::array<T, 256>;
 
 void FillTable(const VostrelParameters& params, int channel, float scale, ValueTable<float>* table) {
   if (params.image_std[channel] == 0)
-    throw core::CV_Common_Exception("\"image_std\" has no number or 0 for a channel", -4);
+    throw core::CV_Common_Exception(
+        "each channel needs a number in \"image_mean\" and one other than 0 in \"image_std\"", -4);
   for (int value = 0; value < 256; ++value)
     (*table)[value] =
         std::fma(static_cast<float>(value), scale, -params.image_mean[channel]) / params.image_std[channel];

@@ -39,7 +39,7 @@ int ResizeNearest(const cv_image_t* source, cv_image_t* target);
 void CheckInputFormat(const VostrelParameters& params);
 
 // The picture as network input: gray, or B, G, R, or Y, U, V, as (value * image_scale_factor - mean) / std or bytes,
-// filled up with zeros to multiples of `size_divisor`. CV_Common_Exception with code -4 when a std is 0.
+// filled up with zeros to multiples of `size_divisor`. CV_Common_Exception with code -4 when it divides by a std of 0.
 protector::ShadowBlob FillBlob(const cv_image_t& image, const VostrelParameters& params,
                                protector::ShadowBlob spare = {});
 

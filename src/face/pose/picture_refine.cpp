@@ -152,8 +152,8 @@ int cv_common_picture_refine_create(protector::ModelLoader* pose_package, protec
   try {
     *refiner = new kvsdk::PictureRefine(*pose_package, *refine_package);
     return CV_OK;
-  } catch (const kvsdk::core::CV_Common_Exception& error) {
-    return error.code;
+  } catch (const kvsdk::core::CV_Common_Exception&) {
+    return kvsdk::core::ResultOfException(CV_E_OPERATION_FAILED);
   }
 }
 

@@ -367,8 +367,8 @@ int Create(kvsdk::TrackerBaseFactory<R>&& factory, FaceDetector* detector, FaceD
   try {
     *out = kvsdk::CreateTracker(factory, detector, second_detector, flags).release();
     return CV_OK;
-  } catch (const kvsdk::core::CV_Common_Exception& error) {
-    return error.code;
+  } catch (const kvsdk::core::CV_Common_Exception&) {
+    return kvsdk::core::ResultOfException(CV_E_OPERATION_FAILED);
   }
 }
 

@@ -175,6 +175,15 @@ TEST(PictureRefine, KeepsTheFacesThatScoreWell) {
   EXPECT_EQ(cv_common_picture_refine_create(pose.get(), pose.get(), &refiner), CV_E_MODEL_FAILED);
   EXPECT_EQ(cv_common_picture_refine_create(pose.get(), refine(R"(, "has_rotate": true)", turned).get(), &refiner),
             CV_E_MODEL_FAILED);
+  const auto no_classes = Package("refine",
+                                  R"({"expand_ratio":0,"low_threshold":0,"high_threshold":0,"has_rotate":true,
+                                      "rotate_type":"cls","rotate_cls_threshold":0,"angle_range":30,
+                                      "roll_smooth_threshold":1})",
+                                  {4, 1, 0}, {});
+  EXPECT_EQ(LoggedBy([&] {
+              EXPECT_EQ(cv_common_picture_refine_create(pose.get(), no_classes.get(), &refiner), CV_E_MODEL_FAILED);
+            }),
+            "rotation without classes");
   EXPECT_EQ(cv_common_picture_refine_create(nullptr, pose.get(), &refiner), CV_E_INVALID_ARGUMENT);
   EXPECT_EQ(cv_common_picture_refine_process(nullptr, &kPicture, 0, faces, 3, nullptr, nullptr), CV_E_INVALID_HANDLE);
 }
