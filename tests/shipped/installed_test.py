@@ -53,6 +53,12 @@ class Installed(unittest.TestCase):
     def test_exports_only_our_names(self):
         output(sys.executable, PROJECT / "tests/exported_names.py", "llvm-nm-19", self.library)
 
+    def test_calls_inside_stay_inside(self):
+        """Another version in the same process must not answer them."""
+        relocations = output("llvm-readelf-19", "--relocations", self.library)
+        self.assertIn("R_AARCH64_JUMP_SLOT", relocations)
+        self.assertEqual(re.findall(r" R_AARCH64_\w+ +(?!0{16})[0-9a-f]{16} (.+) \+", relocations), [])
+
     def test_failures_inside_come_out_as_codes(self):
         """The hidden C++ runtime has to catch what it throws."""
         run = subprocess.run([*self.camera, "/nowhere", "2", "2", "0"], input="", capture_output=True, text=True)
