@@ -1,6 +1,8 @@
 // What the programs share that tools/cost counts.
 #pragma once
 
+#include <initializer_list>
+
 #include "network/kernels/core_type.h"
 
 namespace tools {

@@ -3,6 +3,8 @@
 
 #include <arm_neon.h>
 
+#include <initializer_list>
+
 namespace kernels {
 
 // e^x = fraction * 2^exponent. x is limited to +-88.37626 before, so no result is 0 or infinite; not-a-number stays so.

@@ -10,6 +10,7 @@
 
 #include "base/vrk_log.h"
 #include "network/runtime/compiler/compiler.h"
+#include "network/runtime/tensor.h"
 #include "network/runtime/vrk3_runtime.h"
 
 namespace vrk {
