@@ -14,5 +14,5 @@ list(TRANSFORM lite REPLACE ".*}" ${sources}/protobuf)
 file(GLOB zlib ${sources}/zlib/*.c)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${sources}/fetch_sources)  # a fetch may bring new files
 add_library(cvface_third_party STATIC ${lite} ${zlib} ${sources}/include/libsvm/svm.cpp)
-target_compile_options(cvface_third_party PRIVATE -w -Os)
+target_compile_options(cvface_third_party PRIVATE -w -Os $<$<COMPILE_LANGUAGE:CXX>:-fno-c++-static-destructors>)
 target_link_libraries(cvface_dependencies INTERFACE cvface_third_party)

@@ -23,10 +23,9 @@
  * Functions may be called from any thread, but two threads must not use a handle at the same time, not even to reset
  * it. What a function gets is only read and not needed after the call, unless its comment says otherwise. Once loaded,
  * the library stays: dlclose does no harm, but gives nothing back. Only its destroy function frees a handle and ends
- * the second thread of a tracker; call that before exit, which takes away what the thread works with. Other handles can
- * also be destroyed while the process ends, when nothing else works any more. In the child of a fork a tracker with
- * TWO_THREADS from before has no second thread, and to destroy it hangs; all else works there if no other thread was
- * inside a call.
+ * the second thread of a tracker. The process can end at any time, also while other threads are inside a call. In the
+ * child of a fork a tracker with TWO_THREADS from before has no second thread, and to destroy it hangs; all else works
+ * there if no other thread was inside a call.
  */
 #ifndef CV_FACE_H_
 #define CV_FACE_H_

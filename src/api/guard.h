@@ -54,7 +54,7 @@ using HandlePtr = std::unique_ptr<Handle, HandleDestroyer<Handle, kDestroy>>;
 
 // Held by the create functions of tracker, segmentation and attributes, while a mouth is cut out, and while the
 // attribute detector or the classification works.
-extern constinit std::mutex face_sdk_mutex;
+extern std::mutex& face_sdk_mutex;
 
 class lockHelper {
  public:

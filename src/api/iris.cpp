@@ -21,8 +21,8 @@ struct Iris {
   std::unique_ptr<kvsdk::AlignmentLandmarkBase> stage;
 };
 
-constinit std::mutex iris_mutex;
-constinit std::unique_ptr<Iris> iris;
+std::mutex& iris_mutex = *new std::mutex;
+std::unique_ptr<Iris>& iris = *new std::unique_ptr<Iris>;
 
 // The points of one face as x, y, 0. Null when it cannot be served.
 base::FreePtr<float> FindIrises(const base::ApiLog& log, const cv_image_t* image, const cv_face_result_t& face,

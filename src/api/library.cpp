@@ -2,7 +2,7 @@
 #include "api/builtin_models.h"
 #include "api/guard.h"
 
-constinit std::mutex face_sdk_mutex;
+std::mutex& face_sdk_mutex = *new std::mutex;
 
 const char* cv_face_get_version(void) { return "v6.11.10-vrk"; }
 

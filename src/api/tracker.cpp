@@ -54,8 +54,8 @@ void SetPoints(const std::array<float, kValues>& points, cv_face_landmarks_t& la
 }
 
 // The history of landmarks is one for all faces and handles.
-adpFilter::LandmarkFilter<106> filter_106;
-adpFilter::LandmarkFilter<282> filter_282;
+adpFilter::LandmarkFilter<106>& filter_106 = *new adpFilter::LandmarkFilter<106>;
+adpFilter::LandmarkFilter<282>& filter_282 = *new adpFilter::LandmarkFilter<282>;
 
 void Smooth(cv_face_landmarks_t& landmarks) {
   if (landmarks.count >= 282)

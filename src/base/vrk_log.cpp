@@ -22,7 +22,7 @@ namespace {
 constinit std::atomic<int32_t> threshold{kLogInfo};
 constinit std::atomic<LogSink*> process_sink{nullptr};
 constinit std::atomic<LogColor> color{LogColor::kAutomatic};
-constinit std::mutex output_mutex;
+std::mutex& output_mutex = *new std::mutex;
 
 struct Level {
   char letter;

@@ -163,7 +163,7 @@ std::vector<std::string> ModelLoader::NamesOfType(int type) const {
 }
 
 ModelKindRegistry& ModelKindRegistry::Instance() {
-  static ModelKindRegistry registry;
+  static auto& registry = *new ModelKindRegistry;
   return registry;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <span>
 
 #include "face/common/landmarks.h"
 #include "face/common/outputs.h"
@@ -13,7 +14,7 @@ namespace {
 
 // Turns and scales the points onto the mean face, as x0, y0, x1 ... Returns by how many radians they were turned;
 // nothing when they do not tell.
-std::optional<float> FitOnto(const std::vector<imgbase::Point_<float>>& mean,
+std::optional<float> FitOnto(std::span<const imgbase::Point_<float>> mean,
                              const std::vector<imgbase::Point_<float>>& points, std::vector<float>* fitted) {
   const auto is_first = [&](const auto& point) { return point.x == points[0].x && point.y == points[0].y; };
   if (std::all_of(points.begin(), points.end(), is_first)) return {};
@@ -65,7 +66,7 @@ bool Pose_21::Init(protector::ModelLoader& package) {
 }
 
 cv_result_t Pose_21::GetPose(std::vector<imgbase::Point_<float>>& points, cv_pose_t& pose) {
-  static const std::vector<imgbase::Point_<float>> kMeanFace = {
+  static constexpr imgbase::Point_<float> kMeanFace[] = {
       {13.7033f, 16.671f},  {30.4758f, 12.5936f}, {49.4828f, 17.0663f}, {77.3963f, 16.2806f}, {96.0747f, 11.1543f},
       {113.412f, 14.3097f}, {22.765f, 29.7737f},  {47.6365f, 30.3461f}, {80.6844f, 29.6988f}, {105.275f, 28.1353f},
       {48.1454f, 65.2725f}, {64.8271f, 73.7766f}, {81.1373f, 64.8805f}, {64.7944f, 84.6744f}, {65.2175f, 92.9841f},

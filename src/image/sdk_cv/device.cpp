@@ -47,7 +47,7 @@ void DeviceContextCPU::Copy(const IMat& src, IMat& dst, bool* pending) const {
 }
 
 DeviceFactory& DeviceFactory::Instance() {
-  static DeviceFactory factory;
+  static auto& factory = *new DeviceFactory;
   return factory;
 }
 

@@ -5,7 +5,7 @@
 namespace sdk_cv {
 
 Context& Context::Instance() {
-  static Context context;
+  static auto& context = *new Context;
   return context;
 }
 

@@ -279,15 +279,15 @@ constexpr EngineFunction<FormatPair> kCvt[] = {
 }  // namespace
 
 const ImageEngine& FastcvCpuEngine() {
-  static const ImageEngine engine{.name = "fastcv_cpu",
-                                  .support_devices = {DEV_CPU, DEV_CVFLOW, DEV_NNIE},
-                                  .resize = kResize,
-                                  .crop = kCrop,
-                                  .rotate = kRotate,
-                                  .cvt = kCvt,
-                                  .warp_affine = kWarpAffine,
-                                  .warp_perspective = kWarpPerspective,
-                                  .gaussian_blur = kGaussianBlur};
+  static const auto& engine = *new ImageEngine{.name = "fastcv_cpu",
+                                               .support_devices = {DEV_CPU, DEV_CVFLOW, DEV_NNIE},
+                                               .resize = kResize,
+                                               .crop = kCrop,
+                                               .rotate = kRotate,
+                                               .cvt = kCvt,
+                                               .warp_affine = kWarpAffine,
+                                               .warp_perspective = kWarpPerspective,
+                                               .gaussian_blur = kGaussianBlur};
   return engine;
 }
 

@@ -342,20 +342,20 @@ constexpr EngineFunction<std::pair<ElementType, ElementType>> kCvtType[] = {
 }  // namespace
 
 const ImageEngine& VrkcvCpuEngine() {
-  static const ImageEngine engine{.name = "dazaz_avi",
-                                  .support_devices = {DEV_CPU, DEV_CVFLOW, DEV_NNIE},
-                                  .resize = kResize,
-                                  .crop = kCrop,
-                                  .rotate = kRotate,
-                                  .flip = kFlip,
-                                  .cvt = kCvt,
-                                  .warp_affine = kWarpAffine,
-                                  .warp_perspective = kWarpPerspective,
-                                  .cvt_type = kCvtType,
-                                  .normalize = kNormalize,
-                                  .zscore_normalize = kZscoreNormalize,
-                                  .gaussian_blur = kGaussianBlur,
-                                  .remap = kRemap};
+  static const auto& engine = *new ImageEngine{.name = "dazaz_avi",
+                                               .support_devices = {DEV_CPU, DEV_CVFLOW, DEV_NNIE},
+                                               .resize = kResize,
+                                               .crop = kCrop,
+                                               .rotate = kRotate,
+                                               .flip = kFlip,
+                                               .cvt = kCvt,
+                                               .warp_affine = kWarpAffine,
+                                               .warp_perspective = kWarpPerspective,
+                                               .cvt_type = kCvtType,
+                                               .normalize = kNormalize,
+                                               .zscore_normalize = kZscoreNormalize,
+                                               .gaussian_blur = kGaussianBlur,
+                                               .remap = kRemap};
   return engine;
 }
 

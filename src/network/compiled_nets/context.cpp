@@ -54,14 +54,14 @@ struct VRKNetConvState {
 
 class VRKNetContext {
  public:
-  explicit VRKNetContext(std::shared_ptr<const ReadyNetwork> network);
+  explicit VRKNetContext(const ReadyNetwork& network);
   OpStatus constructContext();
 
   void SetInputShape(uint64_t w, uint64_t h, uint64_t c, uint64_t n);
   void Plan() { status_ = PlanLayers(); }
   OpStatus Forward();
 
-  const ReadyNetwork& network() const { return *network_; }
+  const ReadyNetwork& network() const { return network_; }
   const Blob& blob(size_t i) const { return blobs_[i]; }
 
  private:
@@ -76,7 +76,7 @@ class VRKNetContext {
   OpStatus AskWorkspace(const ReadyLayer& layer, VRKNetConvState& conv, uint64_t* bytes) const;
   OpStatus Run(const ReadyLayer& layer, const VRKNetConvState& conv);
 
-  const std::shared_ptr<const ReadyNetwork> network_;
+  const ReadyNetwork& network_;
   const OpContext op_context_;  // one thread
   std::vector<Blob> blobs_;
   std::vector<VRKNetConvState> convs_;  // for each layer
@@ -86,21 +86,21 @@ class VRKNetContext {
 
 bool IsPossible(const TensorDesc& desc) { return desc.count >= 1 && desc.count <= kernels::kMaxElements; }
 
-VRKNetContext::VRKNetContext(std::shared_ptr<const ReadyNetwork> network)
-    : network_(std::move(network)), blobs_(network_->blob_names.size()), convs_(network_->layers.size()) {
+VRKNetContext::VRKNetContext(const ReadyNetwork& network)
+    : network_(network), blobs_(network_.blob_names.size()), convs_(network_.layers.size()) {
   for (size_t i = 0; i < convs_.size(); ++i) {
-    const Layer& layer = network_->layers[i];
+    const Layer& layer = network_.layers[i];
     convs_[i].algorithm = layer.algorithm;
     if (layer.op == Op::kFlatten) blobs_[layer.output].buffer = blobs_[layer.inputs[0]].buffer;
   }
 }
 
 OpStatus VRKNetContext::constructContext() {
-  SetInputShape(network_->side, network_->side, 3, 1);
+  SetInputShape(network_.side, network_.side, 3, 1);
   Plan();
   if (status_) return status_;
   for (size_t i = 0; i < convs_.size(); ++i) {
-    const ReadyLayer& layer = network_->layers[i];
+    const ReadyLayer& layer = network_.layers[i];
     if (layer.op != Op::kConvolution) continue;
     auto& [packed, algorithm] = convs_[i];
     uint64_t bytes = 0;
@@ -136,7 +136,7 @@ OpStatus VRKNetContext::PlanLayers() {
   if (const OpStatus status = blobs_[0].MakeRoom()) return status;
   uint64_t workspace = 0;
   for (size_t i = 0; i < convs_.size(); ++i) {
-    const ReadyLayer& layer = network_->layers[i];
+    const ReadyLayer& layer = network_.layers[i];
     TensorDesc shape;
     if (const OpStatus status = Shape(layer, &shape)) return status;
     blobs_[layer.output].desc = shape;
@@ -252,7 +252,7 @@ OpStatus VRKNetContext::Run(const ReadyLayer& layer, const VRKNetConvState& conv
 
 OpStatus VRKNetContext::Forward() {
   OpStatus status = status_;
-  for (size_t i = 0; i < convs_.size() && status == kSuccess; ++i) status = Run(network_->layers[i], convs_[i]);
+  for (size_t i = 0; i < convs_.size() && status == kSuccess; ++i) status = Run(network_.layers[i], convs_[i]);
   return status;
 }
 
@@ -318,9 +318,9 @@ void copyOut(void*, const void* network_buffer, void* destination, const TensorD
 }  // namespace
 
 void InitInstance(CompiledNetwork& network, VRKNet* net) {
-  std::shared_ptr<const ReadyNetwork> ready = network.Ready();
+  const ReadyNetwork* ready = network.Ready();
   if (!ready) return;
-  auto context = std::make_unique<VRKNetContext>(ready);
+  auto context = std::make_unique<VRKNetContext>(*ready);
   if (context->constructContext() != kSuccess) return;
   *net = {.inputCount = 1,
           .outputCount = ready->outputs.size(),

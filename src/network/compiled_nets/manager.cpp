@@ -38,8 +38,8 @@ VRKNetManager::VRKNetManager() {
 VRKNetManager::~VRKNetManager() = default;
 
 VRKNetManager& VRKNetManager::instance() {
-  static auto* manager = new VRKNetManager;  // an application's global object may give its handle back at exit
-  return *manager;
+  static auto& manager = *new VRKNetManager;
+  return manager;
 }
 
 bool VRKNetManager::registerNet(const std::string& name, Init init, Deinit deinit) {

@@ -100,12 +100,12 @@ DigestText DigestOf(const char* name) {
   return text;
 }
 
-std::shared_ptr<const ReadyNetwork> CompiledNetwork::Ready() {
-  if (!ready_) ready_ = Build();
+const ReadyNetwork* CompiledNetwork::Ready() {
+  if (!ready_) ready_ = Build().release();
   return ready_;
 }
 
-std::shared_ptr<const ReadyNetwork> CompiledNetwork::Build() const {
+std::unique_ptr<const ReadyNetwork> CompiledNetwork::Build() const {
   const Architecture plan = architecture_();
   ReadyNetwork network = {.side = plan.side,
                           .layers = setupConvDescs(plan.layers),
@@ -117,7 +117,7 @@ std::shared_ptr<const ReadyNetwork> CompiledNetwork::Build() const {
     return nullptr;
   }
   if (!LoadConstants(reinterpret_cast<const uint16_t*>(begin_), network.layers)) return nullptr;
-  return std::make_shared<const ReadyNetwork>(std::move(network));
+  return std::make_unique<const ReadyNetwork>(std::move(network));
 }
 
 }  // namespace qmt::compiled

@@ -37,22 +37,19 @@ class CompiledNetwork {
  public:
   constexpr CompiledNetwork(const char* name, Architecture (*architecture)(), const uint8_t* begin, const uint8_t* end)
       : name_(name), architecture_(architecture), begin_(begin), end_(end) {}
-  ~CompiledNetwork() { releaseConvDescs(); }
   const char* name() const { return name_; }
 
-  // Made at the first call, so that an application without attributes pays nothing. Null without the right number of
-  // constants, or without memory. The registry's mutex guards the call.
-  std::shared_ptr<const ReadyNetwork> Ready();
+  // Made at the first call, so that an application without attributes pays nothing, and kept from then on. Null without
+  // the right number of constants, or without memory. The registry's mutex guards the call.
+  const ReadyNetwork* Ready();
 
  private:
-  std::shared_ptr<const ReadyNetwork> Build() const;
-  // With the descriptors of the layers go their floats and the digests of all names.
-  void releaseConvDescs() { ready_ = nullptr; }
+  std::unique_ptr<const ReadyNetwork> Build() const;
 
   const char* name_;
   Architecture (*architecture_)();
-  const uint8_t *begin_, *end_;                // of the constants
-  std::shared_ptr<const ReadyNetwork> ready_;  // instances hold it too, and may outlive this pointer at exit
+  const uint8_t *begin_, *end_;  // of the constants
+  const ReadyNetwork* ready_ = nullptr;
 };
 
 DigestText DigestOf(const char* name);

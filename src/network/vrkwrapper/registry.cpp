@@ -9,7 +9,7 @@ LayerRegistry::LayerRegistry() {
 }
 
 LayerRegistry& LayerRegistry::Instance() {
-  static LayerRegistry registry;
+  static auto& registry = *new LayerRegistry;
   return registry;
 }
 
@@ -44,7 +44,7 @@ std::unique_ptr<LayerParameter> LayerRegistry::CreateLayerParameter(const std::s
 BackendRegistry::BackendRegistry() { Register(kCpuDevice, CreateX86ARMModel); }
 
 BackendRegistry& BackendRegistry::Instance() {
-  static BackendRegistry registry;
+  static auto& registry = *new BackendRegistry;
   return registry;
 }
 

@@ -191,6 +191,7 @@ TEST(CompiledNets, AnInitWithoutMemoryLeavesNothing) {
     allocations.left = -1;
     EXPECT_EQ(net.context != nullptr, made);
     EXPECT_EQ(VRKNetManager::instance().deinit(&net), made);
+    delete Small::network.Ready();  // otherwise kept for good
     Small::Reset();
     EXPECT_EQ(allocations.living, before) << allowed;
   }

@@ -21,7 +21,7 @@ std::vector<int32_t> MakeProductTable() {
 }
 
 cv_result_t ComparePermuted(std::span<const float> a, std::span<const float> b, float* score) {
-  static const std::vector<int32_t> products = MakeProductTable();
+  static const auto& products = *new std::vector<int32_t>(MakeProductTable());
   float sum = 0;
   for (size_t k = 0; k < a.size(); ++k) {
     const int i = base::Saturate<int>(a[k]), j = base::Saturate<int>(b[k]);

@@ -147,7 +147,7 @@ size_t PrototxtNode::count(Key key) const {
 }
 
 const PrototxtValue& PrototxtNode::At(Key key, size_t i) const {
-  static const PrototxtValue nothing;
+  static const auto& nothing = *new PrototxtValue;
   return i < count(key) ? block_->entries.find(key)->second[i] : nothing;
 }
 
