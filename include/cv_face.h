@@ -111,6 +111,7 @@ typedef struct cv_time_t {
   int64_t microseconds;
 } cv_time_t;
 
+/* The last row may end with its last pixel, so a camera's plane can be handed over as it is. */
 typedef struct cv_image_t {
   void* data;              /* first pixel, or an array of `count` pointers when image_pointers is set */
   uint32_t pixel_format;   /* cv_pixel_format */
@@ -320,7 +321,9 @@ enum {
   CV_FACE_TRACK_DENSE_POINTS = 0x400,  /* 285 extra points, as CV_FACE_DETECT_DENSE_POINTS */
   CV_FACE_TRACK_FINE_MOUTH = 0x1000,   /* with 106 points: a second model places those of the mouth */
   CV_FACE_TRACK_TWO_THREADS = 0x10000, /* look for new faces on a thread of its own: no frame has to wait. For cameras:
-                                          a file can be read to its end before the thread has found a face */
+                                          a file can be read to its end before the thread has found a face. While frames
+                                          come faster than a face can be followed, as under an emulator, one that moves
+                                          can stay missing: pass fewer frames */
   CV_FACE_TRACK_DEADLINE = 0x100000,   /* with two threads: another way to catch up with new faces */
   CV_FACE_TRACK_FAST = 0x1000000,      /* for faces above 80 pixels in a frame of 1280 x 720; no dense points */
   CV_FACE_TRACK_FAST_SEARCH = 0x2000000, /* the same with every kind of landmarks */
