@@ -49,7 +49,7 @@ struct Rows {
 
 Rows RowsOf(const sdk_cv::IMat& m) {
   const ptrdiff_t images = m.Separate() ? 1 : m.Number();
-  if (!m.GetRep()->region_) return {1, 0, images * m.Steps()[0]};
+  if (!m.GetRep()->region_) return {1, 0, images * m.Steps()[0]};  // YUV420P, as one long row
   return {images * m.Dim(1), m.Steps()[1], ptrdiff_t{m.Cols()} * m.Steps()[2]};
 }
 
